@@ -974,6 +974,19 @@ TEST_F(ConverterWindow, OffersToConvertTheFinishedSongsForAnotherDiskToo)
         host = ZKTPanelHostBase::findLauncher();
         home.Run("rm -r out full");
     }
+
+    // Who has deleted some files to make space doesn't want them again.
+    home.Run("mv in/2.flac 2.flac; echo noise > in/2.flac");
+    drop(songs);
+    press("convert");
+    waitForPanel<ZKTStatusLogDialog>();
+    home.Run("mv 2.flac in; rm out/3.wav");
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    waitForSheet()->accept();   // the default button
+    ASSERT_TRUE(waitForText("Converted 1 file to Wave"));
+    EXPECT_EQ(filesIn("out"), "1.wav\n2.wav\n");
 }
 
 TEST_F(ConverterWindow, MeasuresTheWholeAlbumOfASongThatFailed)

@@ -435,19 +435,28 @@ void ZKTPreConvertDialog::checkDestinations()
 }
 
 // Otherwise, who continues with an empty disk because the first one was full would get only the rest there.
+// If some songs are there, the user has probably deleted the others to make space.
 void ZKTPreConvertDialog::confirmFinishedSources(const std::vector<QXConvertSource> &elsewhere,
                                                  std::function<void()> confirmed)
 {
     if (elsewhere.empty())
         return confirmed();
+    const bool areAllElsewhere =
+        std::ssize(elsewhere) == std::ranges::count_if(setup_->checkedSources(), [](const auto &source) {
+            return !source.finished.empty();
+        });
+    const QString convert = "Convert Them, Too", leaveOut = "Leave Them Out";
+    const QStringList choices =
+        areAllElsewhere ? QStringList{convert, leaveOut, "Cancel"} : QStringList{leaveOut, convert, "Cancel"};
     askChoice(this,
               "The output folder lacks " + formatCount(std::ssize(elsewhere), "song") +
                   " of this conversion.",
-              "What was converted earlier may be on another disk or in another folder.",
-              {"Convert Them, Too", "Leave Them Out", "Cancel"}, [=, this](int choice) {
-                  if (choice == 2)
+              areAllElsewhere ? "What was converted earlier may be on another disk or in another folder."
+                              : "They were converted earlier, and may have been deleted since.",
+              choices, [=, this](int choice) {
+                  if (choices[choice] == "Cancel")
                       return;
-                  if (choice == 0)
+                  if (choices[choice] == convert)
                       setup_->addFinishedSources(elsewhere);
                   refreshFileCount();
                   confirmed();
