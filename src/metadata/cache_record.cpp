@@ -54,9 +54,9 @@ public:
         for (const RippedFile &file : files) {
             Number(static_cast<size_t>(file.TrackNumber));
             AppendBlock(body_, PathToOS(file.Path));
-            const XStr audio =
-                XStr::Printf(L"/%d/%u/%s/%d/%s", file.Audio.FaultyFrames, file.Audio.CRC, file.Audio.Reader,
-                             file.Audio.HasUnmendedGaps, XStr::FromUInt64(file.Start));
+            const XStr audio = XStr::Printf(L"/%d/%u/%s/%d/%s/%d", file.Audio.FaultyFrames, file.Audio.CRC,
+                                            file.Audio.Reader, file.Audio.HasUnmendedGaps,
+                                            XStr::FromUInt64(file.Start), file.WasKept);
             Text(XStr::FromUInt64(file.Time) + (file.Result ? audio + L" " + *file.Result : XStr()));
             Text(file.Fields);
         }
@@ -149,6 +149,7 @@ public:
                               static_cast<uint32_t>(numbers[2].ToUInt64()), numbers[3], numbers[4] == L"1"};
             if (numbers.Count() >= 6)   // older records don't have it
                 file.Start = numbers[5].ToUInt64();
+            file.WasKept = numbers.Count() >= 7 && numbers[6] == L"1";
             file.Fields = Text();
             if (file.TrackNumber == BarCodeEntry)
                 barCode_ = std::move(file.Fields);

@@ -40,7 +40,8 @@ struct RippedFile {
     // Of the rip, as in the field "CorrivexResult"; empty if nothing was compared, nothing if unknown.
     std::optional<XStr> Result = {};
     RippedAudio Audio = {};
-    uint64_t Start = 0;   // of the rip; 0: unknown
+    uint64_t Start = 0;     // of the rip; 0: unknown
+    bool WasKept = false;   // by a later rip, since it is better
 };
 
 // The metadata of a disc. Lookups change it and the cache stores it.

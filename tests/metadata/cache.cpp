@@ -99,7 +99,8 @@ TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)
                              L"TITLE=Track 2",
                              L"Secure: No",
                              {12, 0xFEDCBA98, L"A_-_B+6", true},
-                             uint64_t{1} << 39},
+                             uint64_t{1} << 39,
+                             true},
                             {2, L"/Stick/Track 2.mp3", 1, L"TITLE=Old"}};
     EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
     const DiscMetadata cached = LoadCachedMetadata(disc).value();
@@ -115,6 +116,7 @@ TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)
     EXPECT_EQ(cached.RippedFiles[0].Audio.Reader, L"A_-_B+6");
     EXPECT_TRUE(cached.RippedFiles[0].Audio.HasUnmendedGaps);
     EXPECT_EQ(cached.RippedFiles[0].Start, uint64_t{1} << 39);
+    EXPECT_TRUE(cached.RippedFiles[0].WasKept);
     EXPECT_EQ(cached.RippedFiles[1].Path, L"/Stick/Track 2.mp3");
 }
 

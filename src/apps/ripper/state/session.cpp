@@ -216,7 +216,7 @@ QString RipperSession::describeLastRip() const
         text += (ripped->ripAsOne() ? "It" : nameTracks(different)) +
                 " may be from another pressing: the rips in Corrivex differ.\n";
     if (keptFiles)
-        text += QString("Better files of earlier rips were kept: %1.\n").arg(keptFiles);
+        text += QString("Better files of earlier rips were kept with their old tags: %1.\n").arg(keptFiles);
     if (otherFiles)
         text += QString("Existing files that may hold other songs were kept: %1.\n").arg(otherFiles);
     if (ripped->lacksBestTitles)

@@ -197,22 +197,30 @@ void ShownDisc::findOldTags()
                         &RippedFile::Fields))
                     tracks.push_back(std::move(found));
             }
-    const auto show = [this, generation = ++oldTagsGeneration_](bool found) {
-        if (generation == oldTagsGeneration_ && std::exchange(isNewerThanFiles_, found) != found)
-            Q_EMIT oldTagsFound();
+    const auto show = [this, generation = ++oldTagsGeneration_](bool found, bool canReplace) {
+        if (generation != oldTagsGeneration_ ||
+            (found == isNewerThanFiles_ && canReplace == canReplaceOldTags_))
+            return;
+        isNewerThanFiles_ = found;
+        canReplaceOldTags_ = canReplace;
+        Q_EMIT oldTagsFound();
     };
     if (tracks.empty())
-        return show(false);
+        return show(false, false);
     runInBackground(this, [show, tracks] {
         const auto isThere = [](const RippedFile &file) {
             return file.Path.IsEmpty() || FileExists(file.Path);
         };
-        const bool found = std::ranges::any_of(tracks, [&](const Candidates &track) {
+        bool found = false, canReplace = false;
+        for (const Candidates &track : tracks) {
             const auto file = std::ranges::find_if(track.files, isThere);
-            return file != track.files.end() && file->Fields != track.fields &&
-                   (file->Path.IsEmpty() || isAsRipped(*file));
-        });
-        return [show, found] { show(found); };
+            if (file == track.files.end() || file->Fields == track.fields ||
+                !(file->Path.IsEmpty() || isAsRipped(*file)))
+                continue;
+            found = true;
+            canReplace = canReplace || !file->WasKept;
+        }
+        return [=] { show(found, canReplace); };
     });
 }
 
@@ -242,6 +250,9 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
                 disc.missingFiles.push_back({track->number(), path, 0, {}, error});
                 continue;
             }
+            if (output.KeepsEarlierFile)
+                for (RippedFile &old : disc.rippedFiles)
+                    old.WasKept = old.WasKept || old.Path == path;
             if (!output.WasWritten())   // it is the earlier file, or there is none
                 continue;
             std::erase_if(disc.rippedFiles, [&](const RippedFile &old) {

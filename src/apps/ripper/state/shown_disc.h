@@ -46,6 +46,8 @@ public:
     bool wasEdited() const { return wasEdited_; }   // by the user, since it is shown
     // Whether the metadata of a track has changed since it was ripped. The files keep their old tags.
     bool isNewerThanFiles() const { return isNewerThanFiles_; }
+    // Whether a new rip would replace such files. It keeps those that are better.
+    bool canReplaceOldTags() const { return canReplaceOldTags_; }
     void findOldTags();   // updates it; call it when the user may have changed the files
     // Call it after each rip, even if it was cancelled.
     void onRipped(const std::vector<ZKTMultiEncEntry> &outputs);
@@ -111,7 +113,7 @@ Q_SIGNALS:
     void selectionAboutToChange();
     void selectionChanged();
     void outputsChanged();
-    void oldTagsFound();   // isNewerThanFiles or hasRemainingFiles has changed
+    void oldTagsFound();   // one of the functions about existing files has a new result
     void ripStateChanged(size_t index);
 
 private:
@@ -138,6 +140,7 @@ private:
     unsigned outputsGeneration_ = 0;   // number of the latest check for existing files
     unsigned oldTagsGeneration_ = 0;   // and for files with old tags
     bool isNewerThanFiles_ = false;
+    bool canReplaceOldTags_ = false;
     bool hasRemainingFiles_ = false;
     bool hasOldNames_ = false;   // the last rip has left earlier files beside the new ones
 };

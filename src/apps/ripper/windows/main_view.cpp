@@ -138,8 +138,12 @@ static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc,
         summary << formatCount(count, "track") + " skipped";
     if (const auto count = std::ranges::count_if(disc.statusInfos, &STErrorInfo::HasOtherName))
         summary << formatCount(count, "file") + " saved under another name, to keep existing files";
-    if (const auto count = std::ranges::count_if(disc.statusInfos, &STErrorInfo::KeptEarlierFile))
-        summary << formatCount(count, "earlier file") + " kept, since the new rip may have faults";
+    if (const auto count = std::ranges::count_if(disc.statusInfos, &STErrorInfo::KeptEarlierFile)) {
+        summary << formatCount(count, "earlier file") +
+                       " kept with the old tags, since the new rip may have faults";
+        log.remarks =
+            "To change the tags of earlier files, open them with \"Edit tags\" in the file manager.";
+    }
     log.summary = summary.join(", ");
     return log;
 }
@@ -280,11 +284,15 @@ QWidget *CDRipperMainView::makeMessageNote()
 // Without this note, the user would think that corrections reach the files that were ripped before.
 QWidget *CDRipperMainView::makeOldTagsNote()
 {
-    QWidget *const note = makeNote(
-        "oldTags",
-        noteLabel("The ripped files keep their old tags. Open them with \"Edit tags\" in the file "
-                  "manager, or rip again. Files then stay beside the new ones if their names change."));
-    const auto refresh = [this, note] {
+    Label *const text = noteLabel();
+    QWidget *const note = makeNote("oldTags", text);
+    const auto refresh = [this, note, text] {
+        text->setText(session_.disc.canReplaceOldTags()
+                          ? "The ripped files keep their old tags. Open them with \"Edit tags\" in the file "
+                            "manager, or rip again. Files then stay beside the new ones if their names "
+                            "change."
+                          : "Better files of earlier rips were kept with their old tags. To change these, "
+                            "open the files with \"Edit tags\" in the file manager.");
         note->setVisible(session_.disc.isNewerThanFiles() && !session_.isRipping());
     };
     connect(&session_.disc, &ShownDisc::oldTagsFound, note, refresh);

@@ -1158,8 +1158,10 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     click(window, "ok");
     drives.Remove(0);
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
-    EXPECT_THAT(message(),
-                HasSubstr("3 of 3 tracks were ripped.\nBetter files of earlier rips were kept: 1."));
+    EXPECT_THAT(
+        message(),
+        HasSubstr(
+            "3 of 3 tracks were ripped.\nBetter files of earlier rips were kept with their old tags: 1."));
 
     folder.Run("cd home; touch -d '1 hour' '" + second + "'");   // another program has changed it
     EXPECT_EQ(ripAgain(), "replaced\n");
@@ -1178,6 +1180,34 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
         return desktop.Calls().find("Ripping completed, but an earlier file may have faults.") !=
                std::string::npos;
     }));
+}
+
+// The user is told to open it with "Edit tags", since another rip would keep it again.
+TEST_F(Ripping, SaysThatAKeptFileHasItsOldTags)
+{
+    openWithDisc();
+    setInProfile(L"RippingMethod", 1);
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    const auto noteContains = [this](const char *text) {
+        return waitUntil([=, this] {
+            QWidget *const note = find(view, "oldTags");
+            return note->isVisible() && textsOf(note).contains(text);
+        });
+    };
+    session().fields.metaEdit(L"Genre", L"Corrected");
+    EXPECT_TRUE(noteContains("or rip again"));
+    reinsertDisc();
+    drives.Attach(0, "hopeless=200-201");
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(textsOf(window).toStdString(), HasSubstr("1 earlier file kept with the old tags"));
+    click(window, "ok");
+    EXPECT_TRUE(noteContains("Better files of earlier rips were kept with their old tags."));
+    reinsertDisc();
+    EXPECT_TRUE(noteContains("Better files of earlier rips were kept with their old tags."));
+    checkLooks(window, "ripper-kept-tags");
 }
 
 TEST_F(Ripping, KnowsTheBetterFileAfterAFaultyRipToAnotherName)
