@@ -97,11 +97,11 @@ bool ReadAlike(const XStr &first, const XStr &second)
     return first == second || (hasOffset(first) && hasOffset(second) && modelOf(first) != modelOf(second));
 }
 
-// Whether the earlier file is better than this rip.
-bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read, const XStr &reader)
+// Whether the file of an earlier rip, which had this result, is better than this rip.
+bool IsBetter(const XStr &earlierResult, const RippedAudio &audio, const TrackReadResult &read,
+              const XStr &reader)
 {
-    const RipResult earlier = ParseRipResultText(*output.EarlierResult);
-    const RippedAudio &audio = output.EarlierAudio;
+    const RipResult earlier = ParseRipResultText(earlierResult);
     // Methods that read once find no faults where the drive reads wrongly without an error. Repeated readings
     // are better, even if some places remained unclear.
     const bool hasFewerFaults =
@@ -409,6 +409,7 @@ bool DiscRip::Accept(TrackReadResult &read)
         for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)
             rip_.Journal.AddFault(output, faults);
     }
+    ReportBetterFiles(read);
     return true;
 }
 
@@ -423,7 +424,8 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
         const XFileName &file = rippedFiles_[i];
         const STTrackEncoder &output = track.lstTrackEncoders[i++];
         const bool isShifted = !file.IsEmpty() && MayBeShifted(output, read, reader, lacksOffset_);
-        if (file.IsEmpty() || !(isShifted || IsBetter(output, read, reader)))
+        if (file.IsEmpty() ||
+            !(isShifted || IsBetter(*output.EarlierResult, output.EarlierAudio, read, reader)))
             continue;
         const XStr line =
             isShifted ? ExplainKeptFileOfShiftedRip(lacksOffset_) : ExplainKeptFile(output, read);
@@ -438,6 +440,20 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
     if (kept > 0 && kept < rippedFiles_.size())
         outputs_ = DescribeOutputs(track);
     return faultless == rippedFiles_.size();
+}
+
+// After a correction, the earlier file stays beside the new one, and the user would delete it as outdated.
+void DiscRip::ReportBetterFiles(const TrackReadResult &read)
+{
+    const XStr reader = DescribeReader(rip_);
+    for (const STTrackEncoder &output : current_->Record.lstTrackEncoders) {
+        const auto better = std::ranges::find_if(output.RemainingFiles, [&](const RippedFile &file) {
+            return file.Result && IsBetter(*file.Result, file.Audio, read, reader);
+        });
+        if (!output.KeepsEarlierFile && better != output.RemainingFiles.end())
+            AddError(L"The file of an earlier rip is better: '" + better->Path +
+                     L"'. To give it the new tags, open it with \"Edit tags\" in the file manager.");
+    }
 }
 
 bool DiscRip::FindHDCD()

@@ -113,6 +113,8 @@ struct ZKTCheckFilenamesState {
     bool mixesDiscNames = false;   // in the ripper: the new names alternate with those of another disc
     // In the ripper: the files of the disc that the user has moved, and where they are now.
     std::map<XFileName, XFileName> movedFiles;
+    // In the ripper: the files of the disc, under any name, that are as earlier rips have left them.
+    std::set<XFileName> unchangedFiles;
     // In the ripper, if the new songs would be alone in a folder: that to which the disc's others were
     // ripped.
     XStr formerFolder;

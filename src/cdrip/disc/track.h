@@ -78,6 +78,8 @@ struct STTrackEncoder {
     bool IsEarlierFileUnchanged = false;   // since this disc was ripped to it
     XStr Folder = {};                      // the chosen one; the file can be elsewhere if its name was typed
     XFileName OlderFile = {};              // of the track, with the name from before its title was corrected
+    // Unchanged files of earlier rips of the track, which stay beside the new one. They can be better.
+    std::vector<RippedFile> RemainingFiles = {};
 
     XStr WorkerEffects = {};        // those that the worker applies, with what the encoder requires
     XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName

@@ -86,6 +86,8 @@ void RipFolders::Update(STTrackEncoder &output) const
     if (isPlaced || outputName == output.OutputName || !FileExists(outputName)) {
         output.OutputName = outputName;
         Update(output.OlderFile);
+        for (RippedFile &file : output.RemainingFiles)
+            Update(file.Path);
         for (XStr &companion : output.Companions)
             Update(companion);
     }

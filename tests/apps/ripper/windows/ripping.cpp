@@ -1219,9 +1219,15 @@ TEST_F(Ripping, KnowsTheBetterFileAfterAFaultyRipToAnotherName)
     reinsertDisc();
     drives.Attach(0, "hopeless=200-201");
     const XStr naming = session().settings.namingSelectedOption();
-    session().settings.setNaming(L"[album artist]/[album]/Again [track]");
+    session().settings.setNaming(L"[album artist]/[album] (corrected)/Again [track]");
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
+    const std::vector<STErrorInfo> &errors = session().worker.lastRippedDisc()->statusErrors;
+    ASSERT_EQ(errors.size(), 1u);
+    EXPECT_THAT(errors[0].Lines.Join(L" ").ToUTF8(),
+                HasSubstr("The file of an earlier rip is better: '" + (folder / "home/") + album +
+                          "02 Lantern Ferries - Song 2.flac'"));
+    checkLooks(window, "ripper-better-file");
     click(window, "ok");
     EXPECT_THAT(status(1).toStdString(), HasSubstr("Insecure"));
 

@@ -633,6 +633,10 @@ XStr planOutputs(ZKTCheckFilenamesState &state, std::vector<PlannedTrack> tracks
                 newPaths.insert(*paths.back());
         }
     findMovedFiles(state, tracks, paths);
+    for (const PlannedTrack &track : tracks)
+        for (const RippedFile &file : track.rippedFiles)
+            if (FileExists(file.Path) && isAsRipped(file))
+                state.unchangedFiles.insert(file.Path);
     bool hasOtherAudio = false;
     for (auto next = paths.begin(); const PlannedTrack &track : tracks) {
         for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
@@ -748,12 +752,18 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
                               ? XStr::Printf(L"no_filename_specified_%i.ignore", ++unnamed)
                               : entry.destination;
         const RippedFile earlier = findRippedFile(state, entry.destination, files);
+        std::vector<RippedFile> remaining;
+        std::ranges::copy_if(files, std::back_inserter(remaining), [&](const RippedFile &file) {
+            return state.unchangedFiles.contains(file.Path) && !written.contains(file.Path) &&
+                   isOfOutput(file, output, path);
+        });
         track.lstTrackEncoders.push_back(
             {path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects), entry.existing,
              entry.companions, entry.encoder, entry.renamedSource ? tracks[*entry.renamedSource] : nullptr,
              earlier.Result, earlier.Audio,
              state.ownFiles.contains(entry.olderFile.IsEmpty() ? entry.destination : entry.olderFile),
-             output.fileNaming.destination ? output.fileNaming.destination->url() : XStr(), entry.olderFile});
+             output.fileNaming.destination ? output.fileNaming.destination->url() : XStr(), entry.olderFile,
+             remaining});
     }
     const auto isReplaced = [&](const STTrackEncoder &output) {
         return output.IsCueImage() ? writesImage : written.contains(output.OutputName);
