@@ -16,6 +16,7 @@ struct ZKTStatusLogEntry {
     XStrList entries = {};
     bool isIncomplete = false;   // converted, but the source is damaged
     bool isAboutPlan = false;    // says what the run was going to do, not what it did
+    XStrList outputs = {};       // if there are several, so that fnTo is empty
 };
 
 // Gets each source that failed or was not converted once, and the log as the panel to return to.

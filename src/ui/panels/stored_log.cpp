@@ -51,6 +51,7 @@ void writeEntries(XJSON::Array &list, const Entries &entries)
         stored.Add(L"encoder", entry.encoderName);
         stored.Add(L"isIncomplete", entry.isIncomplete);
         stored.Add(L"isAboutPlan", entry.isAboutPlan);
+        writeTexts(stored.AddArray(L"outputs"), entry.outputs);
         writeTexts(stored.AddArray(L"lines"), entry.entries);
     }
 }
@@ -70,6 +71,7 @@ Entries readEntries(const XJSON::AnyType &list)
         entry.encoderName = stored.Get(L"encoder").AsString();
         entry.isIncomplete = stored.Get(L"isIncomplete").AsBoolean();
         entry.isAboutPlan = stored.Get(L"isAboutPlan").AsBoolean();
+        entry.outputs = readTexts(stored.Get(L"outputs"));
         entry.entries = readTexts(stored.Get(L"lines"));
     }
     return entries;
@@ -346,13 +348,17 @@ void removeOutdated(Logs &logs, const std::vector<QXFinishedSource> &run,
     }
     for (std::set<XStr> *const paths : {&written, &tried})
         paths->erase(XStr());   // messages about a whole batch have no output
+    const auto wasWritten = [&](const XStr &path) { return written.contains(path); };
     const auto isOutdated = [&](const ZKTStatusLogEntry &entry) {
-        return written.contains(entry.fnTo) || (!entry.isIncomplete && tried.contains(entry.fnTo)) ||
+        return wasWritten(entry.fnTo) ||
+               (!entry.outputs.IsEmpty() && std::ranges::all_of(entry.outputs, wasWritten)) ||
+               (!entry.isIncomplete && tried.contains(entry.fnTo)) ||
                songs.contains({entry.source2.urlPerceived(), entry.encoderName, GetParentFolder(entry.fnTo)});
     };
     for (ZKTStatusLogContext &log : logs) {
         if (std::erase_if(log.errors, isOutdated) + std::erase_if(log.unconverted, isOutdated) == 0)
             continue;
+        std::erase_if(log.infos, isOutdated);
         log.summary.clear();
         if (!log.errors.empty() || !log.unconverted.empty())
             continue;
@@ -486,6 +492,17 @@ void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen)
     for (ZKTStatusLogContext &log : logs)
         if (log.batchProfile == seen.batchProfile)   // messages about a whole run are often the same
             removeSeen(log, seen);
+    writeLogs(logs);
+}
+
+void deleteErrorsOfReplacedFiles(const XStrList &written)
+{
+    const ChangeLock lock;
+    Logs logs = readLogs();
+    QXFinishedSource files;
+    for (const XStr &path : written)
+        files.outputs.push_back({path, 0, nullptr, true});
+    removeOutdated(logs, {files});
     writeLogs(logs);
 }
 

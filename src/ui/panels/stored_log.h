@@ -20,6 +20,9 @@ using StoredReconvertCommand =
 // Runs with different batch profiles have different logs.
 void showStoredStatusLog(StoredReconvertCommand reconvert = {});
 void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen);
+// Call it after a rip, before its own errors are stored. Unlike the sources of a conversion, the names of
+// tracks don't tell two discs apart, so only the paths count.
+void deleteErrorsOfReplacedFiles(const XStrList &written);
 // Call it after a conversion, with all its sources and planned outputs: deletes what isn't true any more,
 // since the same outputs were written now, or have failed again. The same sources may also have been
 // converted for another device.

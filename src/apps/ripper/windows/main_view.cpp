@@ -87,6 +87,10 @@ static std::vector<STErrorInfo> joinFullDiskErrors(const CDDATrackList &disc)
         if (std::ranges::any_of(joined, isSame))
             continue;
         std::vector<int64_t> tracks;
+        XStrList outputs;
+        for (const STErrorInfo &other : disc.statusErrors)
+            if (isSame(other))
+                outputs.Add(other.Destination);
         for (const STCDTrack *track : disc.trackRecords())
             if (std::ranges::any_of(disc.statusErrors, [&](const STErrorInfo &other) {
                     return isSame(other) && other.Source == track->Name();
@@ -94,8 +98,11 @@ static std::vector<STErrorInfo> joinFullDiskErrors(const CDDATrackList &disc)
                 tracks.push_back(track->TrackNumber + disc.trackNumberOffset);
         joined.push_back(error);
         if (tracks.size() > 1)
-            joined.back() = {
-                error.Title, L"Tracks " + toX(formatNumbers(tracks)), {}, {error.Lines[0].c_str()}};
+            joined.back() = {.Title = error.Title,
+                             .Source = L"Tracks " + toX(formatNumbers(tracks)),
+                             .Destination = {},
+                             .Lines = {error.Lines[0].c_str()},
+                             .Outputs = outputs};
     }
     return joined;
 }
@@ -121,8 +128,11 @@ static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc,
         for (const STErrorInfo &info : list) {
             const bool isTrack = !info.Source.IsEmpty() && !info.Source.StartsWith(L"/") && !album.IsEmpty();
             const XStr source = shownName(info.Source);
-            entries.push_back({QXConvertSource::withURL(isTrack ? album + L"/" + source : source),
-                               info.Destination, info.Title, info.Lines});
+            entries.push_back({.source2 = QXConvertSource::withURL(isTrack ? album + L"/" + source : source),
+                               .fnTo = info.Destination,
+                               .encoderName = info.Title,
+                               .entries = info.Lines,
+                               .outputs = info.Outputs});
         }
         return entries;
     };
@@ -170,6 +180,18 @@ static std::vector<STErrorInfo> faultsOfEarlierRips(const std::vector<TrackInfo>
                                                            : toX(describeTrackStatus(track).description));
     }
     return faults;
+}
+
+// The tracks of earlier rips are idle again.
+static XStrList filesOfLastRip(const CDDATrackList &disc)
+{
+    XStrList files;
+    for (const STCDTrack *track : disc.trackRecords())
+        for (const STTrackEncoder &output : track->lstTrackEncoders)
+            if (track->Status == TrackStatus::Complete && output.WasWritten() &&
+                WritesFile(output.OutputName))
+                files.Add(output.OutputName);
+    return files;
 }
 
 CDRipperMainView::~CDRipperMainView()
@@ -363,6 +385,8 @@ void CDRipperMainView::connectCommands()
     connect(&session_.disc, &ShownDisc::commitRequested, albumArt_, &CDRipperAlbumArtHandler::finishReading);
 
     connect(&session_, &RipperSession::changed, this, &CDRipperMainView::refresh);
+    connect(&session_.worker, &CDRipperWorker::ripped, this,
+            [this] { deleteErrorsOfReplacedFiles(filesOfLastRip(*session_.worker.lastRippedDisc())); });
     // What another window has changed during a rip is shown only afterwards.
     connect(&session_.worker, &CDRipperWorker::rippingChanged, this,
             &CDRipperMainView::panelWindowDidBecomeKey, Qt::QueuedConnection);

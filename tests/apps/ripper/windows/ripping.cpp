@@ -1897,6 +1897,45 @@ TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
     click(log, "ok");
 }
 
+TEST_F(Ripping, ForgetsTheErrorsOfTracksThatWereRippedAgain)
+{
+    openWithDisc();
+    ZKTMultiEncConfig both;
+    for (const wchar_t *encoder : {L"Wave", L"FLAC"})
+        both.entries.push_back({encoder, {}, CDRipperProfile::defaultNamingObj(), {}});
+    const auto storedLog = [this] {
+        return folder.Run("cat '" + PathToOS(GetAppFolderPath(L"UnreadLog.json")) + "' 2>&1 || true");
+    };
+    for (const bool hasSeveralOutputs : {false, true}) {
+        if (hasSeveralOutputs) {
+            session().settings.setEncoderName(QXEncoderDesc::strMultiEncoder);
+            session().settings.setEncoderArgs({both.toString(), {}, {}});
+            session().settings.reload();
+        }
+        setInProfile(L"RippingMethod", 1);
+        session().disc.setChecks([](size_t, const TrackInfo &) { return true; });
+        folder.Run("rm -rf home/Music");
+        drives.Attach(0, "hopeless=200-201,350-351");
+        view->onBeginRip();
+        ASSERT_TRUE(waitForRip());
+        EXPECT_THAT(storedLog(), testing::AllOf(HasSubstr("/Track 2"), HasSubstr("/Track 3")));
+        closeAllWindows();   // nobody has confirmed the errors
+
+        drives.Attach(0);
+        openWindow();
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+        for (const size_t repaired : {2, 1}) {
+            EXPECT_THAT(storedLog(), HasSubstr("/Track 2"));
+            session().disc.setChecks([=](size_t index, const TrackInfo &) { return index == repaired; });
+            view->onBeginRip();
+            click(waitForSheet(), "accept");
+            ASSERT_TRUE(waitForRip());
+            EXPECT_THAT(storedLog(), testing::Not(HasSubstr("/Track 3")));
+        }
+        EXPECT_THAT(storedLog(), HasSubstr("No such file"));
+    }
+}
+
 TEST_F(Ripping, RemembersTheInsecureTracksIfTheWindowIsClosed)
 {
     disc = {.Tracks = {{}, {100'000}}, .Seed = 0};

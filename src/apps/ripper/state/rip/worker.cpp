@@ -78,8 +78,19 @@ struct CDRipperWorker::Job {
 
     void keepMessages() const   // for the status log
     {
-        disc->statusErrors = status.GetErrors();
-        disc->statusInfos = status.GetInformation();
+        disc->statusErrors = withOutputs(status.GetErrors());
+        disc->statusInfos = withOutputs(status.GetInformation());
+    }
+
+    // A message about reading a track concerns all its outputs.
+    std::vector<STErrorInfo> withOutputs(std::vector<STErrorInfo> messages) const
+    {
+        for (STErrorInfo &message : messages)
+            for (const ZKTCheckFileNamesEntry &entry : names->entries)
+                if (entry.checked && message.Destination.IsEmpty() &&
+                    message.Source == disc->trackRecords()[entry.userData]->Name())
+                    message.Outputs.Add(entry.destination);
+        return messages;
     }
 
     CDRipperProfile profile;
