@@ -21,6 +21,8 @@ public:
     virtual void showDiscNote(const QString &message) = 0;   // the same, without taking the keys
     // Shows a notification if the user works with another program, while something needs an answer here.
     virtual void notifyIfAway(const QString &message) = 0;
+    // Tidies up after rips whose disk was disconnected and may be back. Then calls the function.
+    virtual void recoverInterruptedRips(std::function<void()> done) = 0;
     // The user can uncheck or rename entries whose destinations exist, and learns whether players would mix
     // the disc with another one in the folder.
     virtual void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,

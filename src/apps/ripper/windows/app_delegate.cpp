@@ -29,28 +29,35 @@ static CDRipperMainView *mainViewOf(const ZKTPanelHostBase *host)
     return asMainView(host->currentPanel());
 }
 
-void CDRipperAppDelegate::recoverInterruptedRips()
+static void showRecoveredFiles(const RecoveredRips &rips)
 {
-    runInBackground([] {
-        RunOnMainThreadAsync([rips = RecoverInterruptedRips()] {
+    if (rips.Files.empty())
+        return;
+    ZKTStatusLogContext log{.titleActionOverride = "Ripping"};
+    for (const auto &[file, fault] : rips.Files) {
+        XStrList lines{L"This rip was interrupted. The finished track was kept."};
+        if (!fault.IsEmpty())
+            lines.InsertAt(0, fault);
+        (fault.IsEmpty() ? log.infos : log.errors)
+            .push_back({QXConvertSource::withURL(file), file, {}, lines});
+    }
+    if (auto &shown = log.errors.empty() ? log.infos : log.errors; rips.LackReplayGain)
+        shown.insert(shown.begin(), {{}, {}, {}, {MissingReplayGainMessage}});
+    storeStatusLog(log);   // the program may end before the user has seen it
+    ZKTPanelHostBase::newWindow()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(log)));
+}
+
+void CDRipperAppDelegate::recoverInterruptedRips(std::function<void()> done)
+{
+    runInBackground([done = std::move(done)] {
+        RecoveredRips recovered;
+        RunGuarded([&] { recovered = RecoverInterruptedRips(); });
+        RunOnMainThreadAsync([done, rips = std::move(recovered)] {
             for (const ZKTPanelHostBase *const window : ZKTPanelHostBase::allInstances())
                 if (CDRipperMainView *const view = asMainView(window->rootPanel()))
                     view->session().addRecoveredFiles(rips);
-            if (rips.Files.empty())
-                return;
-            ZKTStatusLogContext log{.titleActionOverride = "Ripping"};
-            for (const auto &[file, fault] : rips.Files) {
-                XStrList lines{L"This rip was interrupted. The finished track was kept."};
-                if (!fault.IsEmpty())
-                    lines.InsertAt(0, fault);
-                (fault.IsEmpty() ? log.infos : log.errors)
-                    .push_back({QXConvertSource::withURL(file), file, {}, lines});
-            }
-            if (auto &shown = log.errors.empty() ? log.infos : log.errors; rips.LackReplayGain)
-                shown.insert(shown.begin(), {{}, {}, {}, {MissingReplayGainMessage}});
-            storeStatusLog(log);   // the program may end before the user has seen it
-            ZKTPanelHostBase::newWindow()->setCurrentPanel(
-                std::make_shared<ZKTStatusLogDialog>(std::move(log)));
+            showRecoveredFiles(rips);
+            done();
         });
     });
 }

@@ -24,8 +24,8 @@ public:
     // window if there is none.
     static void onRipAudioCD(ZKTPanelHostBase *host);
     // Names the finished tracks of a rip during which the ripper was killed or the disk was disconnected, and
-    // lists them in a window.
-    static void recoverInterruptedRips();
+    // lists them in a window. Then calls the function.
+    static void recoverInterruptedRips(std::function<void()> done = [] {});
 
 private:
     void acceptFurtherStarts();

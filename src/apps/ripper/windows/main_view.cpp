@@ -844,6 +844,11 @@ void CDRipperMainView::notifyIfAway(const QString &message)
         postNotification(toQ(GetAppName()), message);
 }
 
+void CDRipperMainView::recoverInterruptedRips(std::function<void()> done)
+{
+    CDRipperAppDelegate::recoverInterruptedRips(std::move(done));
+}
+
 void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                              std::function<void(bool)> done)
 {

@@ -62,6 +62,7 @@ private:
     void showDiscMessage(const QString &message) override;
     void showDiscNote(const QString &message) override { showNote(message, true); }
     void notifyIfAway(const QString &message) override;
+    void recoverInterruptedRips(std::function<void()> done) override;
     void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                std::function<void(bool)> done) override;
     void showStatusLog(const CDDATrackList &disc, bool isEjected) override;

@@ -19,6 +19,7 @@ protected:
     void showDiscMessage(const QString &message) override { messages << message; }
     void showDiscNote(const QString &message) override { messages << message; }
     void notifyIfAway(const QString &) override {}
+    void recoverInterruptedRips(std::function<void()>) override {}
     void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &,
                                std::function<void(bool)>) override
     {

@@ -9,6 +9,7 @@
 #include "support/mock_desktop.h"
 #include "support/small_disk.h"
 #include "support/sound_card.h"
+#include "ui/models/main_thread.h"
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
@@ -219,6 +220,40 @@ TEST_F(Ripping, TidiesTheCardOnceItIsBackAndTheErrorsAreRead)
                          "uniq -c | sed 's/=.*//'"),
               "      3 replaygain_album_gain\n");
     EXPECT_FALSE(session().disc.isNewerThanFiles());
+    EXPECT_EQ(umount2(music.c_str(), MNT_DETACH), 0);
+}
+
+TEST_F(Ripping, TidiesTheCardBeforeItRipsToItAgain)
+{
+    const std::string music = folder / "home/Music", card = folder / "card";
+    folder.Run("mkdir -p card home/Music");
+    const auto connect = [&] { return mount(card.c_str(), music.c_str(), nullptr, MS_BIND, nullptr) == 0; };
+    if (!connect())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    openWithDisc();
+    drives.Attach(0, holdOption(2));
+    click(view, "rip");
+    EXPECT_TRUE(waitForStatus(1, "Ripping"));
+    EXPECT_TRUE(waitUntil([this] {
+        return folder.Run("flac -st home/Music/*/*/01*.tmp 2>/dev/null && echo encoded || true") != "";
+    }));
+    EXPECT_EQ(umount2(music.c_str(), MNT_DETACH), 0);
+    drives.Attach(0);
+    EXPECT_TRUE(waitForRip());
+    click(window, "ok");
+    finishBackgroundWork();   // it looks for the card
+
+    ASSERT_TRUE(connect());
+    EXPECT_THAT(files(), HasSubstr(".tmp"));
+    drives.Attach(0, holdOption(1));
+    view->onBeginRip();
+    QDialog *const question = waitForSheet();
+    EXPECT_THAT(textsOf(question).toStdString(), HasSubstr("Overwrite (1)"));
+    EXPECT_EQ(files(), album + "01 Lantern Ferries - Song 1.flac\n");
+    click(question, "accept");
+    drives.Attach(0);
+    EXPECT_TRUE(waitForRip());
+    EXPECT_THAT(files(), testing::Not(HasSubstr(".tmp")));
     EXPECT_EQ(umount2(music.c_str(), MNT_DETACH), 0);
 }
 

@@ -121,8 +121,7 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     std::vector<PlannedTrack> tracks;
     for (const size_t index : disc_.audioTracks())
         tracks.push_back({index, disc_.tracks()[index].number, disc_.tracks()[index].checked,
-                          disc_.infoForNaming(index), disc_.infoForNaming(index, false),
-                          disc_.trackList()->rippedFilesOf(*disc_.trackList()->tracks()[index])});
+                          disc_.infoForNaming(index), disc_.infoForNaming(index, false)});
     std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
     if (!profile.encoder())
         return prompts_.showMessage("Encoder not found: " + toQ(profile.encoderName()), 0);
@@ -138,7 +137,11 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     ++runningJobCount;
     poll();
     Q_EMIT rippingChanged();
-    planSongs();
+    // Unfinished files on a card that was pulled out would take the space that this rip needs.
+    prompts_.recoverInterruptedRips([this, job = std::weak_ptr(job_)] {
+        if (!job.expired())   // otherwise, the worker may not exist any more
+            planSongs();
+    });
 }
 
 void CDRipperWorker::planSongs()
@@ -152,6 +155,8 @@ void CDRipperWorker::planSongs()
         return;
     }
     planningWorker = this;
+    for (PlannedTrack &track : job_->tracks)
+        track.rippedFiles = job_->disc->rippedFilesOf(*job_->disc->tracks()[track.index]);
     std::vector<SongBeingRipped> ofOtherWindows;
     for (const auto &[worker, songs] : songsBeingRipped)
         for (SongBeingRipped song : songs) {
