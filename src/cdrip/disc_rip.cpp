@@ -7,12 +7,16 @@
 #include "cdrip/methods/secure.h"
 #include "cdrip/verification/drive_offsets.h"
 #include "core/files/files.h"
+#include "core/threads/abort.h"
+#include "engine/module_lookup.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
 
 #include <algorithm>
 #include <set>
 #include <utility>
+
+#include <zlib.h>
 
 namespace
 {
@@ -136,6 +140,27 @@ bool MayBeShifted(const STTrackEncoder &output, const TrackReadResult &read, con
         return false;
     return lacksOffset ? earlier.IsVerified() || (isOfOtherDrive && !earlier.IsUnreliable())
                        : earlier.IsAccurate() && read.Result.IsVerified() && isOfOtherDrive;
+}
+
+// Returns the checksum of the audio that the file decodes to, or 0 if it can't be decoded.
+uint32_t CalculateFileCRC(const XStr &path)
+{
+    clQxDecoder decoder;
+    STDecoderOpenRequest request;
+    request.FileName = path;
+    request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo;
+    if (!LoadDecoderForFile(path, decoder, {}) || !decoder.Open(request))
+        return 0;
+    uint32_t crc = 0;
+    for (STQxAudioBlock block; !block.Last;) {
+        KL::checkAbort();
+        block = {};
+        if (!decoder.DecodeBlock(block))
+            return 0;
+        if (block.Length > 0)
+            crc = static_cast<uint32_t>(crc32_z(crc, block.Data, block.Length));
+    }
+    return crc;
 }
 
 // Says why the earlier file was kept, and how to replace it.
@@ -417,16 +442,22 @@ bool DiscRip::Accept(TrackReadResult &read)
 // output.
 bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
 {
-    const STCDTrack &track = current_->Record;
+    STCDTrack &track = current_->Record;
     const XStr reader = DescribeReader(rip_);
     size_t kept = 0, faultless = 0;
     for (size_t i = 0; clCPUEncoder & job : current_->Jobs) {
         const XFileName &file = rippedFiles_[i];
-        const STTrackEncoder &output = track.lstTrackEncoders[i++];
+        STTrackEncoder &output = track.lstTrackEncoders[i++];
         const bool isShifted = !file.IsEmpty() && MayBeShifted(output, read, reader, lacksOffset_);
         if (file.IsEmpty() ||
             !(isShifted || IsBetter(*output.EarlierResult, output.EarlierAudio, read, reader)))
             continue;
+        // If the user has edited only the tags since, the audio is that of the rip, or of the kept file.
+        RippedAudio &earlier = output.EarlierAudio;
+        const uint32_t crc = CalculateFileCRC(file);
+        if (!output.IsEarlierFileUnchanged && (crc == 0 || (crc != earlier.CRC && crc != earlier.FileCRC)))
+            continue;
+        earlier.FileCRC = crc;
         const XStr line =
             isShifted ? ExplainKeptFileOfShiftedRip(lacksOffset_) : ExplainKeptFile(output, read);
         ++kept;

@@ -29,6 +29,9 @@ struct RippedAudio {
     // Frames are missing, and repeated readings have mended no faulty one. So a single reading that bridges
     // the gaps is better.
     bool HasUnmendedGaps = false;
+    // Of the audio that the file decodes to, which differs in lossy formats. Only known once a later rip has
+    // kept the file; otherwise 0.
+    uint32_t FileCRC = 0;
 };
 
 // A file that was ripped from a track. Its tags are old once the metadata of the track differs.

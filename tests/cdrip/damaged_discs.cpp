@@ -3,6 +3,7 @@
 #include "cdrip/verification/drive_offsets.h"
 #include "core/byte_order.h"
 #include "engine/effect_chain.h"
+#include "engine/module_lookup.h"
 #include "support/small_disk.h"
 
 namespace
@@ -194,7 +195,7 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         folder.Run("sha1sum out/2.flac > sum");
         drives.Attach(0, "hopeless=200-201,350-351");
         Ripper again(0, out);
-        again.Track(1).lstTrackEncoders[0].EarlierResult = L"Secure: Yes";
+        again.SetEarlierRip(1, L"Secure: Yes");
         again.Track(1).lstTrackEncoders.push_back({.OutputName = Path("out/2.wav"), .Encoder = L"Wave"});
         EXPECT_TRUE(again.Run());
         EXPECT_THAT(again.Statuses(), ElementsAre(Complete, Complete, Complete));
@@ -249,8 +250,7 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         StoreDriveOffset(SimulatedDrives::Name(0), rip.Offset);
         folder.Run("mkdir -p out; echo old > out/2.flac");
         Ripper ripper(0, out);
-        ripper.Track(1).lstTrackEncoders[0].EarlierResult = rip.EarlierResult;
-        ripper.Track(1).lstTrackEncoders[0].EarlierAudio = rip.EarlierAudio;
+        ripper.SetEarlierRip(1, rip.EarlierResult, rip.EarlierAudio);
         ripper.Track(1).lstTrackEncoders[0].EarlierAudio.Reader = rip.Reader;
         EXPECT_TRUE(ripper.Run());
         EXPECT_EQ(folder.Run("cat out/2.flac") == "old\n", rip.IsKept)
@@ -267,11 +267,59 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
     EXPECT_TRUE(secure.Run());
     SetMethod(Burst);
     Ripper burst(0, out);
-    burst.Track(1).lstTrackEncoders[0].EarlierResult = L"Secure: Yes";
-    burst.Track(1).lstTrackEncoders[0].EarlierAudio = secure.Track(1).lstTrackEncoders[0].Audio;
+    burst.SetEarlierRip(1, L"Secure: Yes", secure.Track(1).lstTrackEncoders[0].Audio);
     EXPECT_TRUE(burst.Run());
     EXPECT_EQ(burst.Result(1), "Secure: Yes");
     EXPECT_EQ(burst.Result(2), "");
+}
+
+// Lossy audio can only be recognised once a rip has kept the unchanged file.
+TEST_F(DamagedDisc, ReplacesNoBetterFileWhoseTagsWereEdited)
+{
+    const std::vector<STTrackEncoder> outputs = {
+        {Path("out/1.flac"), L"FLAC"},      {Path("out/1.wav"), L"Wave"},
+        {Path("out/1.aiff"), L"AIFF"},      {Path("out/1.m4a"), L"Apple Lossless"},
+        {Path("out/1.wv"), L"WavPack"},     {Path("out/1.ape"), L"Monkey's Audio"},
+        {Path("out/1.mp3"), L"mp3 (Lame)"}, {Path("out/1.ogg"), L"Ogg Vorbis"},
+        {Path("out/1.opus"), L"Opus"},
+    };
+    constexpr ptrdiff_t lossless = 6;
+    const auto editTags = [&] {
+        NTag tags;
+        tags.Add(L"Genre", L"Corrected");
+        for (const STTrackEncoder &output : outputs) {
+            clQxDecoder format;
+            EXPECT_TRUE(LoadDecoderForFile(output.OutputName, format, {}) &&
+                        format.WriteTags(output.OutputName, tags));
+        }
+    };
+    std::vector<RippedAudio> audio(outputs.size());
+    const auto countKept = [&](bool areUnchanged) {
+        Ripper ripper(0, out);
+        std::vector<STTrackEncoder> &track = ripper.Track(0).lstTrackEncoders;
+        track = outputs;
+        for (size_t i = 0; i < outputs.size(); ++i) {
+            track[i].EarlierResult = L"Secure: Yes";
+            track[i].EarlierAudio = audio[i];
+            track[i].IsEarlierFileUnchanged = areUnchanged;
+        }
+        EXPECT_TRUE(ripper.Run());
+        for (size_t i = 0; i < outputs.size(); ++i)
+            audio[i] = track[i].KeepsEarlierFile ? track[i].EarlierAudio : track[i].Audio;
+        return std::ranges::count(track, true, &STTrackEncoder::KeepsEarlierFile);
+    };
+    Insert();
+    EXPECT_EQ(countKept(false), 0);
+    drives.Attach(0, "hopeless=100-101");
+    editTags();
+    EXPECT_EQ(countKept(false), lossless);
+
+    drives.Attach(0);
+    EXPECT_EQ(countKept(false), 0);
+    drives.Attach(0, "hopeless=100-101");
+    EXPECT_EQ(countKept(true), std::ssize(outputs));
+    editTags();
+    EXPECT_EQ(countKept(false), std::ssize(outputs));
 }
 
 // Secure leaves silence where the drive reads nothing, and DbD bridges it. But DbD reads only once, so it
@@ -291,8 +339,7 @@ TEST_F(DamagedDisc, IsOnlyReadAgainWithDbDIfSecureCouldMendNothing)
         folder.Run("sha1sum out/2.flac > sum");
         SetMethod(PlayerEmulation);
         Ripper again(0, out);
-        again.Track(1).lstTrackEncoders[0].EarlierResult = L"Secure: No";
-        again.Track(1).lstTrackEncoders[0].EarlierAudio = secure.Track(1).lstTrackEncoders[0].Audio;
+        again.SetEarlierRip(1, L"Secure: No", secure.Track(1).lstTrackEncoders[0].Audio);
         EXPECT_TRUE(again.Run());
         EXPECT_EQ(again.Result(1), isReplaced ? "Interpolated frames: 3" : "Secure: No");
         EXPECT_THAT(again.Errors(), HasSubstr(isReplaced ? "were bridged: 3" : "The earlier file was kept."));

@@ -24,6 +24,14 @@ public:
     Ripper(int drive, const std::string &folder);
 
     STCDTrack &Track(size_t place) const { return Disc->tracks()[place]->theTrack; }
+    // Sets the earlier rip of the track's first output, whose file is unchanged since.
+    void SetEarlierRip(size_t place, const XStr &result, const RippedAudio &audio = {}) const
+    {
+        STTrackEncoder &output = Track(place).lstTrackEncoders[0];
+        output.EarlierResult = result;
+        output.EarlierAudio = audio;
+        output.IsEarlierFileUnchanged = true;
+    }
     void Start();
     bool Finish();   // false when the rip was aborted
     bool Run()

@@ -103,8 +103,8 @@ TEST_F(DiscInCorrivex, KeepsAConfirmedFileIfTheNewAudioDiffersFromAllOthers)
     (void)Ripper(0, out).Run();
     for (const bool wasConfirmed : {true, false}) {
         Ripper again(0, out);
-        again.Track(2).lstTrackEncoders[0].EarlierResult =
-            wasConfirmed ? L"Corrivex: Accurate (confidence 12)   [01234567]" : L"Secure: Yes";
+        again.SetEarlierRip(2, wasConfirmed ? L"Corrivex: Accurate (confidence 12)   [01234567]"
+                                            : L"Secure: Yes");
         again.Run();
         EXPECT_EQ(again.Track(2).lstTrackEncoders[0].KeepsEarlierFile, wasConfirmed);
     }
@@ -117,12 +117,9 @@ TEST_F(DiscInCorrivex, KeepsConfirmedFilesIfTheOffsetOfTheDriveMayBeWrong)
     Ripper exact(0, out);
     exact.Run();
     const auto ripAgain = [&](Ripper &again) {
-        for (const size_t track : {0, 1}) {   // the second one is of another pressing
-            again.Track(track).lstTrackEncoders[0].EarlierResult =
-                exact.Track(track).MetaData.GetValue(L"CorrivexResult");
-            again.Track(track).lstTrackEncoders[0].EarlierAudio =
-                exact.Track(track).lstTrackEncoders[0].Audio;
-        }
+        for (const size_t track : {0, 1})   // the second one is of another pressing
+            again.SetEarlierRip(track, exact.Track(track).MetaData.GetValue(L"CorrivexResult"),
+                                exact.Track(track).lstTrackEncoders[0].Audio);
         again.Run();
         EXPECT_TRUE(HoldsTrack("1.flac", 1) && HoldsTrack("2.flac", 2));
         return again.Track(0).lstTrackEncoders[0].KeepsEarlierFile +
@@ -144,10 +141,8 @@ TEST_F(DiscInCorrivex, KeepsConfirmedFilesIfTheOffsetOfTheDriveMayBeWrong)
     EXPECT_THAT(unknown.Information(), HasSubstr("The drive's read offset is not set"));
 
     Ripper unverified(0, out);
-    STTrackEncoder &output = unverified.Track(0).lstTrackEncoders[0];
-    output.EarlierResult = L"Secure: Yes";
-    output.EarlierAudio = exact.Track(0).lstTrackEncoders[0].Audio;
-    output.EarlierAudio.Reader = L"ANOTHER_DRIVE+6";
+    unverified.SetEarlierRip(0, L"Secure: Yes", exact.Track(0).lstTrackEncoders[0].Audio);
+    unverified.Track(0).lstTrackEncoders[0].EarlierAudio.Reader = L"ANOTHER_DRIVE+6";
     unverified.Run();
     EXPECT_TRUE(unverified.Track(0).lstTrackEncoders[0].KeepsEarlierFile);
 

@@ -71,8 +71,8 @@ struct STTrackEncoder {
     size_t EncoderIndex = 0;             // in the profile; the outputs of one encoder are a batch
     // The track that the existing file holds. Its own output gets another name.
     const struct STCDTrack *RenamedTrack = nullptr;
-    // The result of the rip that has left the existing file, if it is known and the file is unchanged. A rip
-    // with more faults does not replace the file.
+    // The result of the rip that has left the existing file, if it is known. A rip with more faults does not
+    // replace the file if it still has that audio.
     std::optional<XStr> EarlierResult = {};
     RippedAudio EarlierAudio = {};
     bool IsEarlierFileUnchanged = false;   // since this disc was ripped to it

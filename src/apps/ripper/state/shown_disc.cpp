@@ -250,9 +250,11 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
                 disc.missingFiles.push_back({track->number(), path, 0, {}, error});
                 continue;
             }
-            if (output.KeepsEarlierFile)
-                for (RippedFile &old : disc.rippedFiles)
-                    old.WasKept = old.WasKept || old.Path == path;
+            const auto kept = std::ranges::find(disc.rippedFiles, path, &RippedFile::Path);
+            if (output.KeepsEarlierFile && kept != disc.rippedFiles.end()) {
+                kept->WasKept = true;
+                kept->Audio = output.EarlierAudio;
+            }
             if (!output.WasWritten())   // it is the earlier file, or there is none
                 continue;
             std::erase_if(disc.rippedFiles, [&](const RippedFile &old) {

@@ -1198,7 +1198,13 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
         HasSubstr(
             "3 of 3 tracks were ripped.\nBetter files of earlier rips were kept with their old tags: 1."));
 
-    folder.Run("cd home; touch -d '1 hour' '" + second + "'");   // another program has changed it
+    const auto edit = [&](const std::string &command) {   // with another program
+        folder.Run("cd 'home/" + album + "'; " + command + " 02*; touch -d '1 hour' 02*");
+    };
+    edit("metaflac --set-tag=GENRE=Corrected");
+    EXPECT_EQ(ripAgain(), "kept\n") << "it has the same audio";
+    click(window, "ok");
+    edit("cp 01*");
     EXPECT_EQ(ripAgain(), "replaced\n");
     EXPECT_THAT(status(1).toStdString(), HasSubstr("Insecure"));
     click(window, "ok");
@@ -1222,6 +1228,7 @@ TEST_F(Ripping, SaysThatAKeptFileHasItsOldTags)
 {
     openWithDisc();
     setInProfile(L"RippingMethod", 1);
+    session().settings.setEncoderName(L"mp3 (Lame)");
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
     const auto noteContains = [this](const char *text) {
@@ -1243,6 +1250,19 @@ TEST_F(Ripping, SaysThatAKeptFileHasItsOldTags)
     reinsertDisc();
     EXPECT_TRUE(noteContains("Better files of earlier rips were kept with their old tags."));
     checkLooks(window, "ripper-kept-tags");
+
+    const std::string second = "home/" + album + "02 Lantern Ferries - Song 2.mp3";
+    const XStr path = PathFromOS(folder / second);
+    NTag tags;
+    tags.Add(L"Genre", L"Corrected");
+    clQxDecoder format;
+    ASSERT_TRUE(LoadDecoderForFile(path, format, {}) && format.WriteTags(path, tags));
+    folder.Run("touch -d '1 hour' '" + second + "'; sha1sum '" + second + "' > sum");
+    reinsertDisc();
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    folder.Run("sha1sum --quiet -c sum");
 }
 
 TEST_F(Ripping, KnowsTheBetterFileAfterAFaultyRipToAnotherName)

@@ -593,12 +593,12 @@ void removeOldResults(STCDTrack &track)
     });
 }
 
-// Returns what is known about this file of the track if it is unchanged since it was ripped.
+// Returns what is known about this file of the track if it still exists.
 RippedFile findRippedFile(const ZKTCheckFilenamesState &state, const XStr &path,
                           const std::vector<RippedFile> &rippedFiles)
 {
     const auto file = std::ranges::find(rippedFiles, path, &RippedFile::Path);
-    return file != rippedFiles.end() && state.ownFiles.contains(path) ? *file : RippedFile();
+    return file != rippedFiles.end() && state.alreadyExists.contains(path) ? *file : RippedFile();
 }
 
 void queueTrack(STCDTrack &track)
