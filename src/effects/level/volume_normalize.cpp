@@ -6,6 +6,8 @@
 #include "effects/level/adaptive_gain.h"
 #include "effects/level/loudness_analysis.h"
 
+static constexpr double AudibleDecibels = 1;
+
 bool clDSP_VolumeNormalize::Process(RenderedAudio &audio, const XListElementValue &options)
 {
     XWaveFormat format = audio.Format();
@@ -41,7 +43,7 @@ bool clDSP_VolumeNormalize::SetLevel(RenderedAudio &audio, const XListElementVal
     } else if (mode == L"fixed") {
         factor = DecibelsToFactor(options.DoubleValue(L"fixed"));
     } else {
-        const std::optional<double> measured = mode == L"rg"    ? ReplayGainFactor(audio)
+        const std::optional<double> measured = mode == L"rg"    ? ReplayGainFactor(audio, settings)
                                                : mode == L"ebu" ? LoudnessFactor(audio, settings)
                                                                 : PeakFactor(audio);
         if (!measured)
@@ -70,7 +72,8 @@ double clDSP_VolumeNormalize::PeakFactor(RenderedAudio &audio) const
     return peak == 0 ? 1 : 1 / peak;
 }
 
-std::optional<double> clDSP_VolumeNormalize::ReplayGainFactor(RenderedAudio &audio) const
+std::optional<double> clDSP_VolumeNormalize::ReplayGainFactor(RenderedAudio &audio,
+                                                              const NormalizeSettings &settings) const
 {
     constexpr wchar_t unsupported[] = L" not supported in this ReplayGain implementation";
     const uint32_t rate = audio.Format()->nSamplesPerSec;
@@ -89,7 +92,13 @@ std::optional<double> clDSP_VolumeNormalize::ReplayGainFactor(RenderedAudio &aud
     const double gain = ReplayGainHistogramGain(analysis.Histogram, minGain, maxGain);
     StdReportDebug(
         L"Track ReplayGain: " + clEBUR128::GainText(gain) + L"  Peak: " + XStr::FromDouble(peak, 6), report_);
-    return DecibelsToFactor(gain);
+    const double factor = DecibelsToFactor(gain),
+                 newPeak = peak * std::min(factor, settings.MaxFactor) * settings.Offset;
+    if (const double excess = FactorToDecibels(newPeak); excess >= AudibleDecibels)
+        StdReportInfo(DistortedMessage + XStr::FromDouble(excess, 1) +
+                          L" dB too loud. \"EBU R128\" prevents that.",
+                      report_);
+    return factor;
 }
 
 double clDSP_VolumeNormalize::LoudnessFactor(RenderedAudio &audio, const NormalizeSettings &settings) const
@@ -101,9 +110,8 @@ double clDSP_VolumeNormalize::LoudnessFactor(RenderedAudio &audio, const Normali
     StdReportDebug(XStr::Printf(L"Loudness=%.2fLUFS, TruePeak=%.2fdBFS, dBGain=%.2f", meter.Loudness(),
                                 FactorToDecibels(meter.Peak()), gain),
                    report_);
-    constexpr double audibleDecibels = 1;
     const double factor = DecibelsToFactor(gain), missing = settings.Reference - meter.Loudness() - gain;
-    if (missing >= audibleDecibels && factor < settings.MaxFactor)
+    if (missing >= AudibleDecibels && factor < settings.MaxFactor)
         StdReportInfo(StaysQuieterMessage + XStr::FromDouble(missing, 1) + L" dB.", report_);
     return factor;
 }

@@ -6,9 +6,11 @@
 
 struct NormalizeSettings;
 
-// The start of an information line, which the user should see.
+// The starts of information lines, which the user should see.
 constexpr std::wstring_view StaysQuieterMessage =
     L"Its peaks would clip at the target loudness, so it stays quieter by ";
+constexpr std::wstring_view DistortedMessage =
+    L"Its loudest moments are distorted, since the target loudness makes them ";
 
 // "Volume Normalize": adjusts the level of a whole track by its peak, its ReplayGain or its EBU R128
 // loudness, by a fixed gain, or by a variable gain.
@@ -28,6 +30,6 @@ private:
     bool SetLevel(RenderedAudio &audio, const XListElementValue &options) const;
     // Return the factor that brings the audio to the target level of a mode.
     double PeakFactor(RenderedAudio &audio) const;
-    std::optional<double> ReplayGainFactor(RenderedAudio &audio) const;
+    std::optional<double> ReplayGainFactor(RenderedAudio &audio, const NormalizeSettings &settings) const;
     double LoudnessFactor(RenderedAudio &audio, const NormalizeSettings &settings) const;
 };

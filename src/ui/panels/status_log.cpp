@@ -310,6 +310,7 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
                    std::ranges::any_of(log.Infos, [&](const XStr &line) { return line.StartsWith(message); });
         };
         quietOutputs += says(StaysQuieterMessage);
+        distortedOutputs += says(DistortedMessage);
         songsWithoutGain += says(NoGainMessage);
         if (!log.Errors.IsEmpty())
             errors.push_back({log.Source, log.Destination, log.EncoderName, log.Errors});

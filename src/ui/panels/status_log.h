@@ -43,6 +43,7 @@ struct ZKTStatusLogContext {
     size_t lossyOutputs = 0;       // that lack something that their sources have, such as chapters
     size_t leftCovers = 0;         // pictures in folders of sources that were not copied
     size_t quietOutputs = 0;       // that don't reach their target loudness
+    size_t distortedOutputs = 0;   // that an effect has made too loud
     size_t songsWithoutGain = 0;   // that only albums should get
     bool isStopped = false;        // before its end, so that more than the failed files may be missing
     // All files that were not converted, without messages: those that the run never started have none.

@@ -228,7 +228,7 @@ TEST_F(ConverterWindow, MentionsLostChapters)
     EXPECT_THAT(log.index(0, 0, log.index(0, 0)).data().toString().toStdString(), HasSubstr("chapters"));
 }
 
-TEST_F(ConverterWindow, TellsWhichSongsStayQuieterThanTheTarget)
+TEST_F(ConverterWindow, TellsWhichSongsAreTooQuietOrDistorted)
 {
     home.Run("mkdir in && cd in && sox -R -n -b 16 song.wav synth 4 pinknoise vol 0.1; "
              "sox -n -b 16 click.wav synth 0.001 square vol 0.9; sox song.wav click.wav clicks.wav");
@@ -241,6 +241,14 @@ TEST_F(ConverterWindow, TellsWhichSongsStayQuieterThanTheTarget)
     normalize(L"-mode=peak");
     ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
     EXPECT_EQ(find<QPushButton>(host, "notes")->text(), "");
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+
+    home.Run("rm out/*");
+    normalize(L"-mode=rg");
+    ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
+    EXPECT_THAT(find<QPushButton>(host, "notes")->text().toStdString(),
+                testing::StartsWith("1 file became too loud"));
     press("finish");
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
 

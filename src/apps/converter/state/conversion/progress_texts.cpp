@@ -96,19 +96,26 @@ static QString lostContentsText(size_t files, size_t covers)
            " The conversion log lists it.";
 }
 
-QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles, size_t songsWithoutGain)
+QString notesText(const ConversionNotes &notes)
 {
-    QStringList notes;
-    if (lossyFiles + leftCovers > 0)
-        notes << lostContentsText(lossyFiles, leftCovers);
-    if (quietFiles > 0)
-        notes
-            << formatCount(static_cast<int64_t>(quietFiles), "file") +
+    const auto countOf = [](size_t count, const char *noun) {
+        return formatCount(static_cast<int64_t>(count), noun);
+    };
+    QStringList lines;
+    if (notes.lossyFiles + notes.leftCovers > 0)
+        lines << lostContentsText(notes.lossyFiles, notes.leftCovers);
+    if (notes.quietFiles > 0)
+        lines
+            << countOf(notes.quietFiles, "file") +
                    " stayed quieter than the target, to avoid clipping. The conversion log says by how much.";
-    if (songsWithoutGain > 0)
-        notes << formatCount(static_cast<int64_t>(songsWithoutGain), "song") +
+    if (notes.distortedFiles > 0)
+        lines << countOf(notes.distortedFiles, "file") +
+                     " became too loud, so the loudest moments are distorted. The conversion "
+                     "log says what to do.";
+    if (notes.songsWithoutGain > 0)
+        lines << countOf(notes.songsWithoutGain, "song") +
                      " got no ReplayGain, since the tags name no album. The conversion log lists them.";
-    return notes.join('\n');
+    return lines.join('\n');
 }
 
 QString existingSongsText(size_t keptByRules, size_t inOtherFormats)

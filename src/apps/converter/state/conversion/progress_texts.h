@@ -23,8 +23,12 @@ QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteF
                             size_t unsafeFiles = 0);
 // For a run that was only to complete or update what belongs to existing songs.
 QString nothingConvertedText(int64_t writtenAtEnd);
+// Numbers of files that the user should know of, although nothing failed.
+struct ConversionNotes {
+    size_t lossyFiles = 0, leftCovers = 0, quietFiles = 0, distortedFiles = 0, songsWithoutGain = 0;
+};
 // For a link to the log. Empty if there is nothing to mention.
-QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles, size_t songsWithoutGain);
+QString notesText(const ConversionNotes &notes);
 // For songs that a rule has kept, although the settings may have changed since, and for those that an earlier
 // run has left in another format. Empty if there are none.
 QString existingSongsText(size_t keptByRules, size_t inOtherFormats);

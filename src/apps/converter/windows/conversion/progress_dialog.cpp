@@ -273,8 +273,11 @@ void ZKTProgressDialog::onAllDone()
         existingSongs_->show();
         notesHeight += scaled(Metrics::groupGap) + existingSongs_->heightForWidth(bar_->width());
     }
-    if (const QString notes =
-            notesText(log_.lossyOutputs, log_.leftCovers, log_.quietOutputs, log_.songsWithoutGain);
+    if (const QString notes = notesText({.lossyFiles = log_.lossyOutputs,
+                                         .leftCovers = log_.leftCovers,
+                                         .quietFiles = log_.quietOutputs,
+                                         .distortedFiles = log_.distortedOutputs,
+                                         .songsWithoutGain = log_.songsWithoutGain});
         !notes.isEmpty()) {
         notes_->setText(notes);
         notes_->show();
@@ -329,7 +332,7 @@ void ZKTProgressDialog::showResult()
 void ZKTProgressDialog::showLog(bool withInfos)
 {
     ZKTStatusLogContext context = log_;
-    context.remarks = existingSongsText_;
+    context.remarks = (existingSongsText_ + '\n' + notes_->text()).trimmed();
     context.hidesInfos = !withInfos;
     context.batchProfile = batchProfile_;
     std::set<XStr> inPlace;
