@@ -247,9 +247,9 @@ static void confirmDividedAlbums(const CheckedFileNames &names, ZKTPanelHostBase
     for (const auto &[title, folders] : names->dividedAlbums)
         albums += QString("%1: %2 folders").arg(toQ(title)).arg(folders.size());
     const QString advice =
-        "To keep them together, cancel, open the album with \"Edit tags\" in your file manager, and give all "
-        "its songs the same \"Album Artist\", such as \"Various Artists\". The naming pattern must begin "
-        "with it, as \"Default CD Ripper Naming\" does.";
+        "To keep them together, cancel, and choose a naming pattern that begins with the album artist, such "
+        "as \"Default CD Ripper Naming\". If the songs have no album artist, open the album with \"Edit "
+        "tags\" in your file manager, and enter one for all of them, such as \"Various Artists\".";
     ask(host, "The songs of an album would go to several folders.",
         advice + "\n\n" + describeFolders(albums, host, "more album"), "Convert Anyway", done);
 }
