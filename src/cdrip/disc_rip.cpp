@@ -452,10 +452,12 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
         if (file.IsEmpty() ||
             !(isShifted || IsBetter(*output.EarlierResult, output.EarlierAudio, read, reader)))
             continue;
-        // If the user has edited only the tags since, the audio is that of the rip, or of the kept file.
+        // If the user has edited only the tags since, the audio is that of the rip, or of the kept file. A
+        // result in the tags of the file belongs to its audio.
         RippedAudio &earlier = output.EarlierAudio;
         const uint32_t crc = CalculateFileCRC(file);
-        if (!output.IsEarlierFileUnchanged && (crc == 0 || (crc != earlier.CRC && crc != earlier.FileCRC)))
+        const bool isKnown = output.IsEarlierResultTagged || crc == earlier.CRC || crc == earlier.FileCRC;
+        if (!output.IsEarlierFileUnchanged && (crc == 0 || !isKnown))
             continue;
         earlier.FileCRC = crc;
         const XStr line =
@@ -521,8 +523,7 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
     track.MetaData.Edit([&](NTag &tags) {
         if (isVerified)
             tags.SetValue(L"CorrivexDiscID",
-                          XStr::Printf(L"%s-%d", GetVerificationRecordName(rip_.TOCs.CDTocCDExtraLBA),
-                                       track.TrackNumber));
+                          MakeVerifiedTrackId(rip_.TOCs.CDTocCDExtraLBA, track.TrackNumber));
         tags.SetValue(L"CorrivexResult", text);
         tags.RemoveByName(L"_CRC");
         if (accepted && readResult.CRC != 0)

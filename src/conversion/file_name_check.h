@@ -115,6 +115,8 @@ struct ZKTCheckFilenamesState {
     std::map<XFileName, XFileName> movedFiles;
     // In the ripper: the files of the disc, under any name, that are as earlier rips have left them.
     std::set<XFileName> unchangedFiles;
+    // In the ripper: the rip results in the tags of existing files, if these name the track of this disc.
+    std::map<XFileName, XStr> taggedResults;
     // In the ripper, if the new songs would be alone in a folder: that to which the disc's others were
     // ripped.
     XStr formerFolder;

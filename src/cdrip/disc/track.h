@@ -59,7 +59,7 @@ inline bool IsCueImageEncoder(const XStr &name)
     return name.Equals(L"[CUE Single File Image]", true);
 }
 
-// One output of a track. The window sets the first 13 members before a rip; the rip sets the others.
+// One output of a track. The window sets the first group of members before a rip; the rip sets the others.
 struct STTrackEncoder {
     // Ends with NoFileExtension if the encoder writes no file. After the rip, this is where the file is.
     XFileName OutputName;
@@ -76,6 +76,7 @@ struct STTrackEncoder {
     std::optional<XStr> EarlierResult = {};
     RippedAudio EarlierAudio = {};
     bool IsEarlierFileUnchanged = false;   // since this disc was ripped to it
+    bool IsEarlierResultTagged = false;    // it is from the tags of the file, as when the cache was lost
     XStr Folder = {};                      // the chosen one; the file can be elsewhere if its name was typed
     XFileName OlderFile = {};              // of the track, with the name from before its title was corrected
     // Unchanged files of earlier rips of the track, which stay beside the new one. They can be better.

@@ -163,6 +163,11 @@ XStr GetVerificationRecordName(const TOC &toc)
     return XStr::Printf(L"%03d-%08x-%08x-%08x", ids.TrackCount, ids.Ids[0], ids.Ids[1], ids.Ids[2]);
 }
 
+XStr MakeVerifiedTrackId(const TOC &toc, int32_t trackNumber)
+{
+    return XStr::Printf(L"%s-%d", GetVerificationRecordName(toc), trackNumber);
+}
+
 XStr VerificationRecordCachePath(const TOC &toc)
 {
     return GetAppFolderPath(L"CorrivexCache/QxCV-" + GetVerificationRecordName(toc) + L".bin");

@@ -24,6 +24,8 @@ struct VerificationDiscIds {
 };
 VerificationDiscIds ComputeDiscIds(const TOC &toc);
 XStr GetVerificationRecordName(const TOC &toc);
+// Returns the text of the tag field "CorrivexDiscID". The number is that on the disc.
+XStr MakeVerifiedTrackId(const TOC &toc, int32_t trackNumber);
 XStr VerificationRecordCachePath(const TOC &toc);
 uint32_t LastCorrivexDiscId();   // the third identifier of the disc that was looked up last
 

@@ -1223,6 +1223,51 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     }));
 }
 
+// As on a new computer, where the cache knows nothing about the files. Their tags do.
+TEST_F(Ripping, ReplacesNoFileWhoseTagsTellOfABetterRip)
+{
+    XRegistry::SetString(XStr::FromUTF8(server.URL("")), L"CorrivexServer");
+    openWithDisc();
+    setInProfile(L"RippingMethod", 1);
+    const auto ripAgain = [&](const char *extension, bool hasCache = false) {
+        drives.Remove(0);
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+        ASSERT_TRUE(hasCache || DeleteFile(GetAppFolderPath(L"CDRipperCache.bin")));
+        drives.Attach(0, "hopeless=200-201");
+        drives.Insert(0, disc);
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+        folder.Run("cd 'home/" + album + "'; sha1sum 02*" + extension + " > ../sum || true");
+        click(view, "rip");
+        click(waitForSheet(), "accept");
+        ASSERT_TRUE(waitForRip());
+        click(window, "ok");
+        drives.Attach(0);
+    };
+    const auto isKept = [&] {
+        return folder.Run("cd 'home/" + album + "'; sha1sum --status -c ../sum && echo kept || true") ==
+               "kept\n";
+    };
+    for (const auto &[encoder, extension] : {std::pair(L"FLAC", "flac"), std::pair(L"mp3 (Lame)", "mp3")}) {
+        session().settings.setEncoderName(encoder);
+        click(view, "rip");
+        ASSERT_TRUE(waitForRip());
+        ripAgain(extension);
+        EXPECT_TRUE(isKept()) << extension;
+        EXPECT_THAT(status(1).toStdString(), HasSubstr("Secure: every reading agreed"));
+    }
+    folder.Run("cd 'home/" + album + "'; cp 01*mp3 02*mp3");
+    ripAgain("mp3");
+    EXPECT_FALSE(isKept()) << "it holds another track";
+
+    // The cache knows the faulty rip that the user has replaced by his backup.
+    session().settings.setEncoderName(L"FLAC");
+    folder.Run("cd 'home/" + album + "'; mv 02*flac ../backup");
+    ripAgain("flac", true);
+    folder.Run("cd 'home/" + album + "'; cp -p ../backup 02*flac");
+    ripAgain("flac", true);
+    EXPECT_TRUE(isKept());
+}
+
 // The user is told to open it with "Edit tags", since another rip would keep it again.
 TEST_F(Ripping, SaysThatAKeptFileHasItsOldTags)
 {

@@ -1,6 +1,7 @@
 #include "apps/ripper/state/rip/plan.h"
 
 #include "apps/ripper/state/rip/ripped_files.h"
+#include "cdrip/verification/corrivex.h"
 #include "conversion/album_folders.h"
 #include "conversion/planned_outputs.h"
 #include "core/clock.h"
@@ -495,6 +496,11 @@ QXMediaFileInfo examineFile(ZKTCheckFilenamesState &state, const XStr &path, con
         state.otherDiscs.insert(path);
     else if (isOwn || countDifferences(file, track) == 0)
         state.sameTracks.insert(path);
+    const DiscRecord &disc = otherRips.disc();
+    if (!isOfOtherDisc && !hasOtherLength(file.lengthMS(), track) &&
+        file.IDTags.GetValue(L"CorrivexDiscID") ==
+            MakeVerifiedTrackId(disc.TOCs.CDTocCDExtraLBA, disc.Tracks[track.index].Number))
+        state.taggedResults[path] = file.IDTags.GetValue(L"CorrivexResult");
     return file;
 }
 
@@ -751,7 +757,15 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
         const XStr path = entry.destination.IsEmpty()
                               ? XStr::Printf(L"no_filename_specified_%i.ignore", ++unnamed)
                               : entry.destination;
-        const RippedFile earlier = findRippedFile(state, entry.destination, files);
+        RippedFile earlier = findRippedFile(state, entry.destination, files);
+        const auto tagged = state.taggedResults.find(entry.destination);
+        // The cache may know a file that another one has replaced since, such as one from a backup.
+        const bool isTagged = tagged != state.taggedResults.end() &&
+                              !state.ownFiles.contains(entry.destination) && earlier.Result != tagged->second;
+        if (isTagged) {
+            earlier = RippedFile();
+            earlier.Result = tagged->second;
+        }
         std::vector<RippedFile> remaining;
         std::ranges::copy_if(files, std::back_inserter(remaining), [&](const RippedFile &file) {
             return state.unchangedFiles.contains(file.Path) && !written.contains(file.Path) &&
@@ -762,8 +776,8 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
              entry.companions, entry.encoder, entry.renamedSource ? tracks[*entry.renamedSource] : nullptr,
              earlier.Result, earlier.Audio,
              state.ownFiles.contains(entry.olderFile.IsEmpty() ? entry.destination : entry.olderFile),
-             output.fileNaming.destination ? output.fileNaming.destination->url() : XStr(), entry.olderFile,
-             remaining});
+             isTagged, output.fileNaming.destination ? output.fileNaming.destination->url() : XStr(),
+             entry.olderFile, remaining});
     }
     const auto isReplaced = [&](const STTrackEncoder &output) {
         return output.IsCueImage() ? writesImage : written.contains(output.OutputName);
