@@ -4,6 +4,7 @@
 #include "conversion/earlier_outputs.h"
 #include "conversion/path_table.h"
 #include "conversion/planned_outputs.h"
+#include "conversion/unsafe_outputs.h"
 #include "core/files/files.h"
 #include "core/files/placement.h"
 #include "core/text/accents.h"
@@ -504,11 +505,14 @@ void FindFormerFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
                      FileNumbers &numbers, PathTable &names)
 {
     const EarlierOutputs earlier;
+    const UnsafeOutputs unsafe;
     std::vector<std::pair<ZKTCheckFileNamesEntry *, XStr>> found;
     for (ZKTCheckFileNamesEntry &entry : entries) {
         KL::checkAbort();
         const SourceToConvert &source = sources[entry.userData];
-        const bool isNew = !FileExists(entry.destination) || source.unsafeOutputs.Find(entry.destination);
+        // A card that was removed too early can have both files.
+        const bool isNew = !FileExists(entry.destination) || source.unsafeOutputs.Find(entry.destination) ||
+                           unsafe.Contains(entry.destination, source.source2.urlPerceived());
         if (!WritesFile(entry.destination) || !isNew || source.destinationUser ||
             !source.source2.concatURLs().IsEmpty())
             continue;

@@ -6,6 +6,7 @@
 #include "core/application.h"
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
+#include "core/json.h"
 #include "core/process/child_process.h"
 #include "core/process/executable.h"
 #include "core/process/process_mutex.h"
@@ -1075,6 +1076,22 @@ TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
               "metaflac --remove-tag=ALBUM --set-tag=ALBUM=Album in/?.flac");
     EXPECT_EQ(convert({"4", "B", "D"}),
               "Album/1.mp3 Album/3.mp3 Album/4.mp3 Album/B.mp3 Album/D.mp3 Album/folder.jpg all.m3u ");
+
+    // The card was removed when the new file was there, and the old one not yet deleted.
+    files.Run("metaflac --remove-tag=ALBUM --set-tag=ALBUM=Late in/1.flac; mkdir out/Late; "
+              "cp out/Album/1.mp3 out/Late");
+    const XStr source = PathOf("in/1.flac");
+    XJSON::Array unsafe, fields;
+    for (const XJSON::AnyType &field :
+         {XJSON::AnyType(PathOf("out/Late/1.mp3")), XJSON::AnyType(source),
+          XJSON::AnyType(GetFileModificationTime(source)), XJSON::AnyType(0), XJSON::AnyType(1e18)})
+        fields.Add(field);
+    EXPECT_EQ(formerFiles(plan({"1"})), ";");
+    unsafe.Add(fields);
+    ASSERT_TRUE(XJSON::WriteFile(GetAppFolderPath(L"UnsafeOutputs.json"), unsafe));
+    EXPECT_EQ(formerFiles(plan({"1"})), "1.mp3;");
+    ASSERT_TRUE(DeleteFile(GetAppFolderPath(L"UnsafeOutputs.json")));
+    files.Run("rm -r out/Late");
 
     // After "Delete Source File", the same recording can come from another album.
     output.dspEffects = {{L"Delete Source File", L""}};
