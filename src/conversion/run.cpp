@@ -16,6 +16,7 @@
 #include "core/threads/waits.h"
 #include "engine/module_lookup.h"
 #include "engine/no_file.h"
+#include "engine/queries/media_format_filter.h"
 #include "engine/queries/report_recorder.h"
 #include "engine/worker_status.h"
 #include "net/media_file.h"
@@ -460,14 +461,16 @@ void ConversionRun::SyncOutputs()
     }
 }
 
-// Deletes what is left in the folder of an album that has another one now, unless it is only there.
+// Deletes what is left in the folder of an album that has another one now, unless it is only there. A song
+// stays in any case, since it can belong to two albums.
 static void RemoveFormerFolder(const XStr &folder, const XStr &newFolder)
 {
     if (IsSameFile(folder, newFolder))
         return;
+    const QXMediaFormatFilter formats;
     std::vector<XStr> copies;
     for (XFindFile file(L"*.*", folder); file.FindNext(); copies.push_back(file))
-        if (!HaveSameContents(file, newFolder + GetFileName(file)))
+        if (formats.isMediaFile(file) || !HaveSameContents(file, newFolder + GetFileName(file)))
             return;
     if (std::ranges::all_of(copies, DeleteFile))
         RemoveEmptiedFolders(folder);
