@@ -98,6 +98,13 @@ bool CanBeCopied(const ZKTMultiEncEntry &output)
 
 }   // namespace
 
+// A copy has the time of its original, as far as the disk can store it.
+bool IsChangedSince(const XStr &output, const XStr &original, uint64_t pictureTime)
+{
+    return std::max(GetFileModificationTime(original), pictureTime) >
+           GetFileModificationTime(output) + FileTimePrecision;
+}
+
 bool KeepContents(const DSPChain &effects)
 {
     return std::ranges::all_of(effects, [](const ChainEffect &effect) {
@@ -228,4 +235,13 @@ bool QXConditionalEncoding::skips(const QXConvertSource &source, const QXMediaFi
                                   const XStrList &outputs) const
 {
     return anyApplies(false, source, info, outputs);
+}
+
+bool QXConditionalEncoding::isOutdated(const XStr &output, const QXConvertSource &source,
+                                       const QXMediaFileInfo *info) const
+{
+    const XStrList files = source.files();
+    const uint64_t picture = pictureTime(files[0], info);
+    return std::ranges::any_of(files,
+                               [&](const XStr &file) { return IsChangedSince(output, file, picture); });
 }

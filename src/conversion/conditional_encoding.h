@@ -10,6 +10,9 @@ bool KeepContents(const DSPChain &effects);
 // Returns whether the audio keeps its length, and a comparison still recognises it.
 bool KeepSound(const DSPChain &effects);
 
+// Returns whether the original, or a picture with this time, was changed after the output was written.
+bool IsChangedSince(const XStr &output, const XStr &original, uint64_t pictureTime = 0);
+
 // The "Conditional Encoding" effects of an output. They decide before any worker starts whether a file is
 // converted, copied unchanged, or skipped.
 class QXConditionalEncoding
@@ -34,6 +37,8 @@ public:
     // Whether a file is copied, as far as that doesn't depend on existing files. Doesn't access the disk.
     bool copies(const QXConvertSource &source, const QXMediaFileInfo &info) const;
     bool skips(const QXConvertSource &source, const QXMediaFileInfo *info, const XStrList &outputs) const;
+    // Whether the source, or the picture that its folder gives it, was changed after the output was written.
+    bool isOutdated(const XStr &output, const QXConvertSource &source, const QXMediaFileInfo *info) const;
 
 private:
     struct Rule {

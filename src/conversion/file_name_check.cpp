@@ -570,6 +570,26 @@ bool MayLackSpace(const ZKTCheckFilenamesState &state, const std::vector<SourceT
     });
 }
 
+void FindOutdatedFiles(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
+                       const std::vector<SourceToConvert> &sources)
+{
+    for (const ZKTCheckFileNamesEntry &entry : state.entries) {
+        KL::checkAbort();
+        const auto mark = [&](const XStr &path, const auto &isOutdated) {
+            if (const auto found = state.existingFiles.find(path);
+                found != state.existingFiles.end() && !found->second.isSource)
+                found->second.isOutdated |= isOutdated();
+        };
+        for (const XStr &path : entry.songs())
+            mark(path, [&] {
+                return rules[entry.encoder].isOutdated(path, entry.source2,
+                                                       sources[entry.userData].info.get());
+            });
+        for (const auto &[path, original] : entry.originals)
+            mark(path, [&] { return IsChangedSince(path, original); });
+    }
+}
+
 size_t CountSongsInOtherFormats(const ZKTCheckFilenamesState &state)
 {
     std::set<XFileName> outputs;
@@ -658,6 +678,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
             state.convertedSources.insert(path);
     }
     state.updateExistingFiles();
+    FindOutdatedFiles(state, rules, sources);
     state.songsInOtherFormats = CountSongsInOtherFormats(state);
     state.dividedAlbums = FindDividedAlbums(state, sources);
     state.mixedDiscs = FindMixedDiscs(state, sources);

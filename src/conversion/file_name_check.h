@@ -60,6 +60,7 @@ struct ZKTExistingFile {
     ReplaceableFiles file;         // in the state in which it was found
     bool isSource = false;         // it is also a source of this conversion
     bool mayBeConverted = false;   // the same, and a conversion in place may have replaced it already
+    bool isOutdated = false;       // what it is made from has changed since
 };
 
 // A source that an encoder skips.

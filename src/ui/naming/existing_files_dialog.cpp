@@ -41,6 +41,11 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     if (const size_t count = model_->unlistedCount())
         note += count == 1 ? " 1 other file will be written."
                            : QString(" %1 other files will be written.").arg(count);
+    if (const auto count = static_cast<int64_t>(model_->outdatedCount()))
+        note +=
+            " " + formatCount(count, "file") +
+            " marked \"Outdated\" may lack corrected tags, since the originals have changed. The menu above "
+            "the list can uncheck all others.";
     const auto isReencoded = [](const ZKTCheckFileNamesEntry &entry) {
         return entry.checked && entry.replacesCopy;
     };
@@ -120,6 +125,8 @@ QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
     auto *menu = new QMenu(this);
     menu->addAction("&Check All", this, [this] { model_->toggleAll(true); });
     menu->addAction("&Uncheck All", this, [this] { model_->toggleAll(false); });
+    if (model_->outdatedCount() > 0)
+        menu->addAction("Uncheck Up-to-Date &Files", this, [this] { model_->uncheckUpToDate(); });
     if (!model_->canRename())
         return menuButton("more", "More", menu);
     menu->addSeparator();

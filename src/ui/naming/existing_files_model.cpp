@@ -42,6 +42,7 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
             list(path, true);
     }
     // They would not be noticed among many files that exist.
+    std::ranges::stable_partition(rows_, [this](const Row &row) { return isOutdated(row); });
     std::ranges::stable_partition(rows_, [this](const Row &row) { return mayBeIncomplete(row); });
     std::ranges::stable_partition(rows_, [](const Row &row) { return row.entry->avoidsOtherSong; });
     findRenamedSongs();
@@ -125,6 +126,16 @@ bool ExistingFilesModel::mayBeIncomplete(const Row &row) const
     return found(row) && state_->incompleteFiles.contains(row.path);
 }
 
+// A correction file belongs to its song, and an image to all of its songs.
+bool ExistingFilesModel::isOutdated(const Row &row) const
+{
+    const auto isMarked = [this](const XStr &path) {
+        const auto file = existingFiles_.find(path);
+        return file != existingFiles_.end() && file->second.isOutdated;
+    };
+    return isMarked(row.path) || (!row.isFurtherFile && std::ranges::any_of(row.entry->songs(), isMarked));
+}
+
 QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
 {
     if (!index.isValid())
@@ -177,8 +188,10 @@ QVariant ExistingFilesModel::statusData(const Row &row, int role) const
         : mayBeIncomplete(row)
             ? Appearance{"Incomplete?", isWritten ? "exclamation-triangle-fill" : "dash-circle",
                          isWritten ? Tone::Warning : Tone::Secondary}
-        : !isWritten ? Appearance{row.isOfBatch ? "Kept" : "Skipped", "dash-circle", Tone::Secondary}
-        : !file      ? Appearance{"New", "check-circle-fill", Tone::Good}
+        : isOutdated(row) ? Appearance{"Outdated", isWritten ? "exclamation-triangle-fill" : "dash-circle",
+                                       isWritten ? Tone::Warning : Tone::Secondary}
+        : !isWritten      ? Appearance{row.isOfBatch ? "Kept" : "Skipped", "dash-circle", Tone::Secondary}
+        : !file           ? Appearance{"New", "check-circle-fill", Tone::Good}
         : row.isOfBatch   // the older songs of a playlist stay in it
             ? Appearance{"Extended", "check-circle-fill", Tone::Good}
             : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
@@ -307,6 +320,14 @@ void ExistingFilesModel::uncheckExisting()
     emitChanges();
 }
 
+void ExistingFilesModel::uncheckUpToDate()
+{
+    for (Row &row : rows_)
+        if (found(row) && !row.isOfBatch && !mayBeIncomplete(row) && !isOutdated(row))
+            setChecked(row, false);
+    emitChanges();
+}
+
 void ExistingFilesModel::checkRows(const QList<int> &rows, bool checked)
 {
     for (const int row : rows)
@@ -379,6 +400,13 @@ bool ExistingFilesModel::canRename() const
 bool ExistingFilesModel::showsSources() const
 {
     return isConversion() || std::ranges::any_of(rows_, isOfOneTrack);
+}
+
+size_t ExistingFilesModel::outdatedCount() const
+{
+    return static_cast<size_t>(std::ranges::count_if(rows_, [this](const Row &row) {
+        return !row.isFurtherFile && isOutdated(row) && row.entry->songs().Find(row.path);
+    }));
 }
 
 size_t ExistingFilesModel::unlistedCount() const

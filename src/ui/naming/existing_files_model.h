@@ -30,11 +30,13 @@ public:
     // Playlists are only unchecked one by one, and sources that may be converted already only checked so.
     void toggleAll(bool checked);
     void uncheckExisting();
+    void uncheckUpToDate();
     void checkRows(const QList<int> &rows, bool checked);
     void appendToNames(const QString &suffix);
     void replaceOtherSongs();   // by the checked songs that got a number because of them
     size_t replaceableSongCount() { return findReplaceableSongs().size(); }
     size_t overwriteCount() const;
+    size_t outdatedCount() const;                // of the songs whose originals have changed since
     size_t unlistedCount() const;                // of the outputs with names that are free
     bool hasNumberedSongs() const;               // because others have their names
     bool hasSkippedFiles() const;                // which exist and are not replaced
@@ -68,6 +70,7 @@ private:
     XStr findCommonFolder() const;
     const ZKTExistingFile *found(const Row &row) const;
     bool mayBeIncomplete(const Row &row) const;
+    bool isOutdated(const Row &row) const;
     bool isChecked(const Row &row) const { return row.isFurtherFile ? row.isReplaced : isEntryChecked(row); }
     bool isEntryChecked(const Row &row) const;
     void setChecked(Row &row, bool checked);

@@ -478,6 +478,38 @@ TEST_F(NamingDialogs, FilesThatMayBeIncompleteAreMarkedAndListedFirst)
         << "the user can now check only these";
 }
 
+// The first source was edited since, the second one got a new picture, and the third one was only copied.
+TEST_F(NamingDialogs, OnlyFilesWhoseOriginalsHaveChangedAreReplaced)
+{
+    files.Run(R"(mkdir -p a b c out; sox -n -r 44100 -b 16 all.wav synth 6 pinknoise
+        for i in a/1 b/2 c/3 c/4; do flac -s all.wav -o $i.flac; done
+        for i in 1 2 4; do flac -s all.wav -o out/$i.flac; done; cp c/3.flac out
+        touch -d '1 hour ago' */*.flac; touch -d '1 second ago 1 hour ago' out/3.flac
+        touch a/1.flac; echo new > b/cover.jpg)");
+    ZKTMultiEncEntry output;
+    output.encoder = L"FLAC";
+    output.fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files / "out")));
+    output.dspEffects = {{L"ID Tag Processing", L"-importart=cover.jpg"}};
+    std::vector<SourceToConvert> sources;
+    for (const char *name : {"c/4.flac", "c/3.flac", "b/2.flac", "a/1.flac"})
+        sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+    *state = CheckFileNames(sources, {output});
+    confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
+    QDialog *const dialog = waitForSheet();
+    checkLooks(dialog, "existing-files-outdated");
+    EXPECT_TRUE(textsOf(dialog).contains("2 files marked \"Outdated\""));
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (4)"));
+    trigger(dialog, "Uncheck Up-to-Date Files");
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
+    const QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
+    EXPECT_EQ(rows->index(0, ExistingFilesModel::Status).data(), "Outdated") << "they are listed first";
+    click(dialog, "accept");
+    EXPECT_TRUE(waitUntil([&] { return starts == true; }));
+    for (const ZKTCheckFileNamesEntry &entry : state->entries)
+        EXPECT_EQ(entry.checked, GetParentFolder(entry.source2.urlPerceived()) != PathFromOS(files / "c/"));
+}
+
 TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
 {
     enum { LowWater, Playlist, NineBells, Harbour };
