@@ -997,6 +997,27 @@ TEST_F(ConverterWindow, OffersToConvertTheFinishedSongsForAnotherDiskToo)
     EXPECT_EQ(filesIn("out"), "1.wav\n2.wav\n");
 }
 
+// Otherwise, who stops a conversion to correct its settings would get only the rest with the new ones.
+TEST_F(ConverterWindow, OffersToConvertTheFinishedSongsWithNewSettingsToo)
+{
+    const XStrList songs = {makeSong("in/1.flac").c_str(), makeSong("in/2.flac").c_str()};
+    setDefaultFormat(L"Wave");
+    home.Run("mv in/2.flac 2.flac; echo noise > in/2.flac");
+    drop(songs);
+    press("convert");
+    waitForPanel<ZKTStatusLogDialog>();
+    home.Run("mv 2.flac in");
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    chooseItem(host, "encoder", "AIFF");
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("have another format or other names: 1."));
+    checkLooks(waitForSheet(), "converter-songs-with-earlier-settings");
+    answer("Convert Them, Too");
+    ASSERT_TRUE(waitForText("Converted 2 files to AIFF"));
+    EXPECT_EQ(filesIn("out"), "1.aiff\n1.wav\n2.aiff\n");
+}
+
 TEST_F(ConverterWindow, MeasuresTheWholeAlbumOfASongThatFailed)
 {
     XStrList songs;

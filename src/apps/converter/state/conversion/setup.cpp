@@ -158,19 +158,19 @@ std::vector<SourceToConvert> ConversionSetup::checkedSources() const
     return sources;
 }
 
-std::vector<QXConvertSource> findSourcesFinishedElsewhere(const std::vector<SourceToConvert> &sources,
-                                                          const std::vector<ZKTMultiEncEntry> &encoders)
+// Returns the finished sources that lack a fitting file of an encoder.
+static std::vector<QXConvertSource>
+findSourcesWithout(const std::vector<SourceToConvert> &sources, const std::vector<ZKTMultiEncEntry> &encoders,
+                   const std::function<bool(const QXFinishedSource::Output &output, const XStr &source,
+                                            const ZKTMultiEncEntry &encoder)> &fits)
 {
     std::vector<QXConvertSource> found;
     for (const SourceToConvert &source : sources) {
         const XStr &path = source.source2.urlPerceived();
         const auto hasFileOf = [&](const ZKTMultiEncEntry &encoder) {
-            const ZKTFileNaming &naming = encoder.fileNaming;
-            const XStr folder = naming.isSameFolder() || !naming.destination ? GetParentFolder(path)
-                                                                             : naming.destination->url();
             return !encoder.writesIntoFolder() ||
                    std::ranges::any_of(source.finished, [&](const QXFinishedSource::Output &output) {
-                       return isAtOrBelow(output.path, folder) && FileExists(output.path);
+                       return fits(output, path, encoder);
                    });
         };
         // A source that was changed in place must not be changed again for another folder.
@@ -182,6 +182,27 @@ std::vector<QXConvertSource> findSourcesFinishedElsewhere(const std::vector<Sour
             found.push_back(source.source2);
     }
     return found;
+}
+
+std::vector<QXConvertSource> findSourcesFinishedElsewhere(const std::vector<SourceToConvert> &sources,
+                                                          const std::vector<ZKTMultiEncEntry> &encoders)
+{
+    return findSourcesWithout(
+        sources, encoders, [](const auto &output, const XStr &source, const auto &encoder) {
+            const ZKTFileNaming &naming = encoder.fileNaming;
+            const XStr folder = naming.isSameFolder() || !naming.destination ? GetParentFolder(source)
+                                                                             : naming.destination->url();
+            return isAtOrBelow(output.path, folder) && FileExists(output.path);
+        });
+}
+
+std::vector<QXConvertSource> findSourcesFinishedOtherwise(const std::vector<SourceToConvert> &sources,
+                                                          const std::vector<ZKTMultiEncEntry> &encoders)
+{
+    return findSourcesWithout(sources, encoders, [](const auto &output, const XStr &, const auto &encoder) {
+        return output.settings->encoder == encoder.encoder &&
+               output.settings->namingPattern() == encoder.namingPattern();
+    });
 }
 
 XStrList withoutAccompanyingFiles(const XStrList &locations)

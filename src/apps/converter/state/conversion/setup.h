@@ -66,6 +66,9 @@ private:
 // user may have chosen another one, or inserted an empty disk. Accesses the disks.
 std::vector<QXConvertSource> findSourcesFinishedElsewhere(const std::vector<SourceToConvert> &sources,
                                                           const std::vector<ZKTMultiEncEntry> &encoders);
+// Returns those that it has converted to another format, or whose files have the names of another pattern.
+std::vector<QXConvertSource> findSourcesFinishedOtherwise(const std::vector<SourceToConvert> &sources,
+                                                          const std::vector<ZKTMultiEncEntry> &encoders);
 // Leaves out files that usually accompany the audio files of an album, such as pictures and logs. If there
 // are no audio files, all locations are kept.
 XStrList withoutAccompanyingFiles(const XStrList &locations);

@@ -425,11 +425,13 @@ void ZKTPreConvertDialog::checkDestinations()
         for (const ZKTMultiEncEntry &output : outputs)
             if (problem.isEmpty() && !(advice = toQ(output.explainMissingPlaylistFolder())).isEmpty())
                 problem = "The folder for the playlist is missing.";
-        post([=, this, elsewhere = findSourcesFinishedElsewhere(repeatedRun, outputs)] {
+        post([=, this, elsewhere = findSourcesFinishedElsewhere(repeatedRun, outputs),
+              otherwise = findSourcesFinishedOtherwise(repeatedRun, outputs)] {
             resetConvertButton();
-            if (problem.isEmpty())
-                return confirmFinishedSources(elsewhere, start);
-            tell(this, problem, advice);
+            if (!problem.isEmpty())
+                return tell(this, problem, advice);
+            elsewhere.empty() ? confirmEarlierSettings(otherwise, start)
+                              : confirmFinishedSources(elsewhere, start);
         });
     });
 }
@@ -439,28 +441,45 @@ void ZKTPreConvertDialog::checkDestinations()
 void ZKTPreConvertDialog::confirmFinishedSources(const std::vector<QXConvertSource> &elsewhere,
                                                  std::function<void()> confirmed)
 {
-    if (elsewhere.empty())
-        return confirmed();
     const bool areAllElsewhere =
         std::ssize(elsewhere) == std::ranges::count_if(setup_->checkedSources(), [](const auto &source) {
             return !source.finished.empty();
         });
+    offerFinishedSources(
+        elsewhere,
+        "The output folder lacks " + formatCount(std::ssize(elsewhere), "song") + " of this conversion.",
+        areAllElsewhere ? "What was converted earlier may be on another disk or in another folder."
+                        : "They were converted earlier, and may have been deleted since.",
+        areAllElsewhere, std::move(confirmed));
+}
+
+// Otherwise, who stops a conversion to correct the format or the names would get both.
+void ZKTPreConvertDialog::confirmEarlierSettings(const std::vector<QXConvertSource> &finished,
+                                                 std::function<void()> confirmed)
+{
+    if (finished.empty())
+        return confirmed();
+    offerFinishedSources(
+        finished,
+        QString("Some songs of this conversion have another format or other names: %1.").arg(finished.size()),
+        "They were finished before the settings were changed.", false, std::move(confirmed));
+}
+
+void ZKTPreConvertDialog::offerFinishedSources(const std::vector<QXConvertSource> &finished,
+                                               const QString &question, const QString &explanation,
+                                               bool convertsByDefault, std::function<void()> confirmed)
+{
     const QString convert = "Convert Them, Too", leaveOut = "Leave Them Out";
-    const QStringList choices =
-        areAllElsewhere ? QStringList{convert, leaveOut, "Cancel"} : QStringList{leaveOut, convert, "Cancel"};
-    askChoice(this,
-              "The output folder lacks " + formatCount(std::ssize(elsewhere), "song") +
-                  " of this conversion.",
-              areAllElsewhere ? "What was converted earlier may be on another disk or in another folder."
-                              : "They were converted earlier, and may have been deleted since.",
-              choices, [=, this](int choice) {
-                  if (choices[choice] == "Cancel")
-                      return;
-                  if (choices[choice] == convert)
-                      setup_->addFinishedSources(elsewhere);
-                  refreshFileCount();
-                  confirmed();
-              });
+    const QStringList choices = convertsByDefault ? QStringList{convert, leaveOut, "Cancel"}
+                                                  : QStringList{leaveOut, convert, "Cancel"};
+    askChoice(this, question, explanation, choices, [=, this](int choice) {
+        if (choices[choice] == "Cancel")
+            return;
+        if (choices[choice] == convert)
+            setup_->addFinishedSources(finished);
+        refreshFileCount();
+        confirmed();
+    });
 }
 
 // Until then, the user can still cancel it, and use another location for this format.

@@ -55,6 +55,11 @@ private:
     void checkDestinations();
     void confirmFinishedSources(const std::vector<QXConvertSource> &elsewhere,
                                 std::function<void()> confirmed);
+    void confirmEarlierSettings(const std::vector<QXConvertSource> &finished,
+                                std::function<void()> confirmed);
+    void offerFinishedSources(const std::vector<QXConvertSource> &finished, const QString &question,
+                              const QString &explanation, bool convertsByDefault,
+                              std::function<void()> confirmed);
     void resetConvertButton();
 
     const std::unique_ptr<ConversionSetup> setup_;
