@@ -208,9 +208,9 @@ static void confirmMixedDiscs(const CheckedFileNames &names, ZKTPanelHostBase *h
     const QString advice =
         discs.HaveNumbers
             ? missingDiscNumberAdvice
-            : "Their tags name the same album. Cancel, open each folder with \"Edit tags\" in your file "
-              "manager, and enter its number in \"Disc\". The naming pattern must contain the number, as "
-              "\"Default CD Ripper Naming\" does.";
+            : "Their tags name the same album. Cancel, open each folder with \"Edit Tags\", in the Batch "
+              "Converter or your file manager, and enter its number in \"Disc\". The naming pattern must "
+              "contain the number, as \"Default CD Ripper Naming\" does.";
     ask(host, "Songs from several discs would be mixed in one folder.",
         advice + "\n\n" + describeFolders(folders, host), "Convert Anyway", done);
 }
@@ -249,7 +249,8 @@ static void confirmDividedAlbums(const CheckedFileNames &names, ZKTPanelHostBase
     const QString advice =
         "To keep them together, cancel, and choose a naming pattern that begins with the album artist, such "
         "as \"Default CD Ripper Naming\". If the songs have no album artist, open the album with \"Edit "
-        "tags\" in your file manager, and enter one for all of them, such as \"Various Artists\".";
+        "Tags\", in the Batch Converter or your file manager, and enter one for all of them, such as "
+        "\"Various Artists\".";
     ask(host, "The songs of an album would go to several folders.",
         advice + "\n\n" + describeFolders(albums, host, "more album"), "Convert Anyway", done);
 }
