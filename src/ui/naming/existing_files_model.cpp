@@ -404,9 +404,8 @@ bool ExistingFilesModel::showsSources() const
 
 size_t ExistingFilesModel::outdatedCount() const
 {
-    return static_cast<size_t>(std::ranges::count_if(rows_, [this](const Row &row) {
-        return !row.isFurtherFile && isOutdated(row) && row.entry->songs().Find(row.path);
-    }));
+    return static_cast<size_t>(
+        std::ranges::count_if(rows_, [this](const Row &row) { return isOutdated(row); }));
 }
 
 size_t ExistingFilesModel::unlistedCount() const

@@ -36,7 +36,7 @@ public:
     void replaceOtherSongs();   // by the checked songs that got a number because of them
     size_t replaceableSongCount() { return findReplaceableSongs().size(); }
     size_t overwriteCount() const;
-    size_t outdatedCount() const;                // of the songs whose originals have changed since
+    size_t outdatedCount() const;                // of the files whose originals have changed
     size_t unlistedCount() const;                // of the outputs with names that are free
     bool hasNumberedSongs() const;               // because others have their names
     bool hasSkippedFiles() const;                // which exist and are not replaced

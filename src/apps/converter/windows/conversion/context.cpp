@@ -167,8 +167,8 @@ static void confirmSecondCopies(const CheckedFileNames &names, ZKTPanelHostBase 
     ask(host, formatCount(std::ssize(olderFiles), "song") + " would be in the output folder twice.",
         "An earlier naming pattern gave other names, such as \"" +
             toQ(GetFileName(olderFiles.begin()->second)) +
-            "\", and these files stay. To avoid that, cancel and choose the earlier pattern, or delete them "
-            "first.",
+            "\", and these files stay. To avoid that, cancel, and choose the earlier pattern, or delete "
+            "these files before you convert again.",
         "Convert Anyway", done);
 }
 
