@@ -121,11 +121,11 @@ bool IsBetter(const XStr &earlierResult, const RippedAudio &audio, const TrackRe
     // partly unreadable.
     if (!earlier.IsUnreliable())
         return earlier.Secure != SecureStatus::None || earlier.IsVerified() || read.HasUnreadFrames;
-    // A scratch is read a little differently each time, and the user may want the new tags. Repeated readings
-    // find more faults than single ones, which can't be compared with them.
+    // Repeated readings find more faults than single ones, which can't be compared with them.
     const bool isComparable =
         earlier.Secure != SecureStatus::None || read.Result.Secure == SecureStatus::None;
-    return isComparable && audio.FaultyFrames > 0 && read.FaultyFrames >= 2 * audio.FaultyFrames;
+    return isComparable && audio.FaultyFrames > 0 && read.FaultyFrames > audio.FaultyFrames &&
+           read.CRC != audio.CRC;
 }
 
 // Whether the read offset may have shifted the audio, unlike that of the earlier file. If it is set, the disc

@@ -234,12 +234,12 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         {Burst, "", L"Secure: No", true, {2, 1}},
         {Burst, "", L"Secure: No", false, {0, 1}},   // the drive's cache could not be emptied
         {Secure, "", L"Secure: Yes", false, {0, 1}},
-        {Secure, "hopeless=200-204", L"Secure: No", true, {2}},
-        {Secure, "hopeless=200-203", L"Secure: No", false, {2}},
+        {Secure, "hopeless=200-203", L"Secure: No", true, {2}},
+        {Secure, "hopeless=200-203", L"Secure: No", false, {3}},
         {PlayerEmulation, "unreadable=200-210", L"Interpolated frames: 3", true, {3}},
         {PlayerEmulation, "unreadable=200-210", L"Secure: No", true, {6, 1}},
-        {PlayerEmulation, "unreadable=200-210", L"Secure: No", false, {6, 1}, L"Other+0"},
-        {PlayerEmulation, "unreadable=200-210", L"Secure: No", true, {5, 1}, L"Other+0"},
+        {PlayerEmulation, "unreadable=200-210", L"Secure: No", false, {10, 1}, L"Other+0"},
+        {PlayerEmulation, "unreadable=200-210", L"Secure: No", true, {9, 1}, L"Other+0"},
         {Secure, "hopeless=200-210", L"Interpolated frames: 3", false, {3}},
     };
     SetProfile(L"DbDInterpolate", 1);
