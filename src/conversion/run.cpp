@@ -480,6 +480,7 @@ static void RemoveFormerFolder(const XStr &folder, const XStr &newFolder)
 void ConversionRun::DeleteFormerFiles()
 {
     std::map<XStr, XStr> newPaths;
+    XStrList outputFolders;
     for (const QXConversionEntry &entry : spec_.entries) {
         const XStr &path = entry.formerFile;
         if (path.IsEmpty() || !entry.isDone)
@@ -491,13 +492,16 @@ void ConversionRun::DeleteFormerFiles()
                           (entry.isSourceDamaged ? L"better." : L"another one now."));
         else if (DeleteFile(path) && (correction.IsEmpty() || DeleteFile(correction))) {
             newPaths[path] = entry.urlTo;
+            if (const auto &folder = spec_.encoders[entry.encoder].fileNaming.destination)
+                outputFolders.Append({folder->url().c_str()}, false);
             log.Infos.Add(L"The old file '" + path + L"' was deleted.");
         } else
             log.Infos.Add(L"The old file '" + path + L"' could not be deleted: " + GetLastErrorText());
         UpdateState([&] { logs_[nextLog_++] = std::move(log); });
     }
+    // The user may know best what to do with playlists that can't be updated.
     if (!newPaths.empty())
-        (void)UpdatePlaylists(newPaths, {}, true);   // the user may know best what to do with the others
+        (void)UpdatePlaylists(newPaths, outputFolders, true);
     for (const auto &[path, newPath] : newPaths)
         RemoveFormerFolder(GetParentFolder(path), GetParentFolder(newPath));
 }

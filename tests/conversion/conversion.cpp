@@ -1029,7 +1029,8 @@ TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
     files.Run(
         "rm in/*; for i in 1 2 3 4; do sox -n in/$i.flac synth 40 sine 50-${i}000; "
         "metaflac --set-tag=ALBUM=Albm in/$i.flac; done; echo cover > in/folder.jpg; mkdir -p out/Albm; "
-        "for i in 1 3 4; do echo $i.mp3 >> out/Albm/all.m3u; echo Albm/$i.mp3 >> out/all.m3u; done");
+        "for i in 1 3 4; do echo $i.mp3 >> out/Albm/all.m3u; echo Albm/$i.mp3 >> out/all.m3u; done; "
+        "mkdir out/Lists; echo ../Albm/1.mp3 > out/Lists/all.m3u");
     ZKTMultiEncEntry output;
     output.encoder = L"mp3 (Lame)";
     // The second one distorts peaks, so that a source would be kept.
@@ -1069,8 +1070,9 @@ TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
     EXPECT_EQ(formerFiles(plan(names, L"All/[album]/[origfilename]")), ";;;;");
     EXPECT_EQ(formerFiles(plan(names, L"[album]/[origfilename]", "other")), ";;;;");
     EXPECT_EQ(convert(names), "Albm/3.mp3 Albm/4.mp3 Albm/B.mp3 Albm/D.mp3 Albm/all.m3u Albm/folder.jpg "
-                              "Album/1.mp3 Album/3.mp3 Album/folder.jpg all.m3u ");
-    EXPECT_EQ(files.Run("cat out/all.m3u"), "Album/1.mp3\nAlbm/3.mp3\nAlbm/4.mp3\n");
+                              "Album/1.mp3 Album/3.mp3 Album/folder.jpg Lists/all.m3u all.m3u ");
+    EXPECT_EQ(files.Run("cat out/all.m3u out/Lists/all.m3u"),
+              "Album/1.mp3\nAlbm/3.mp3\nAlbm/4.mp3\n../Album/1.mp3\n");
 
     files.Run("rm out/Albm/3.mp3 out/*/all.m3u; mv 4.flac in; "
               "metaflac --remove-tag=ALBUM --set-tag=ALBUM=Album in/?.flac");
