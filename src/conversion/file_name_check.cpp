@@ -296,14 +296,16 @@ void RepeatWholeAlbums(std::vector<SourceToConvert> &sources, const ZKTMultiEncE
 }
 
 // If the user has chosen another format or folder, the files of the repeated run don't belong to the new
-// ones.
+// ones. With another naming pattern they do, and may still lack their ReplayGain.
 void AddFinished(ZKTCheckFilenamesState &state, const SourceToConvert &source, size_t index)
 {
     for (const QXFinishedSource::Output &output : source.finished) {
         const ZKTMultiEncEntry *const encoder =
             output.encoder < state.encoders.size() ? &state.encoders[output.encoder] : nullptr;
         if (encoder && encoder->encoder == output.settings->encoder &&
-            encoder->fileNaming == output.settings->fileNaming && FileExists(output.path))
+            encoder->fileNaming.fileNamingType == output.settings->fileNaming.fileNamingType &&
+            encoder->fileNaming.destination == output.settings->fileNaming.destination &&
+            FileExists(output.path))
             state.skipped.push_back({source.source2, output.path, output.encoder, index, output.isNew});
     }
 }

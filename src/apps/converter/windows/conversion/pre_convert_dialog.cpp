@@ -462,7 +462,9 @@ void ZKTPreConvertDialog::confirmEarlierSettings(const std::vector<QXConvertSour
     offerFinishedSources(
         finished,
         QString("Some songs of this conversion have another format or other names: %1.").arg(finished.size()),
-        "They were finished before the settings were changed.", false, std::move(confirmed));
+        "They were finished before the settings were changed. These files stay, also if the songs are "
+        "converted again.",
+        false, std::move(confirmed));
 }
 
 void ZKTPreConvertDialog::offerFinishedSources(const std::vector<QXConvertSource> &finished,
