@@ -121,6 +121,8 @@ bool IsBetter(const XStr &earlierResult, const RippedAudio &audio, const TrackRe
     // partly unreadable.
     if (!earlier.IsUnreliable())
         return earlier.Secure != SecureStatus::None || earlier.IsVerified() || read.HasUnreadFrames;
+    if (read.HasUnreadFrames && audio.IsWhole)
+        return true;
     // Repeated readings find more faults than single ones, which can't be compared with them.
     const bool isComparable =
         earlier.Secure != SecureStatus::None || read.Result.Secure == SecureStatus::None;
@@ -175,6 +177,8 @@ XStr ExplainKeptFile(const STTrackEncoder &output, const TrackReadResult &read)
                L"several readings";
         text += (faultyFrames > 0 ? XStr::Printf(L" (unclear frames: %d)", faultyFrames) : XStr()) +
                 L". So the earlier file ";
+    } else if (read.HasUnreadFrames && output.EarlierAudio.IsWhole) {
+        text = L"The earlier rip could read places that can't be read any more, so its file ";
     } else {
         text = faultyFrames > 0 ? L"This rip has more faults than the earlier one, so the earlier file "
                                 : L"This rip may have faults. The earlier one had found none, so its file ";
@@ -506,8 +510,9 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
     if (readResult.VerifiedTrack != 0)
         checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
     for (STTrackEncoder &output : track.lstTrackEncoders)
-        output.Audio = {readResult.FaultyFrames, readResult.CRC, DescribeReader(rip_),
-                        readResult.HasUnmendedGaps};
+        output.Audio = {
+            readResult.FaultyFrames,    readResult.CRC, DescribeReader(rip_), readResult.HasUnmendedGaps, 0,
+            !readResult.HasUnreadFrames};
     if (std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)) {
         // The window marks the track according to the file that it has.
         const STTrackEncoder &kept = track.lstTrackEncoders[0];

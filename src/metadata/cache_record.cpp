@@ -54,9 +54,10 @@ public:
         for (const RippedFile &file : files) {
             Number(static_cast<size_t>(file.TrackNumber));
             AppendBlock(body_, PathToOS(file.Path));
-            const XStr audio = XStr::Printf(L"/%d/%u/%s/%d/%s/%d/%u", file.Audio.FaultyFrames, file.Audio.CRC,
-                                            file.Audio.Reader, file.Audio.HasUnmendedGaps,
-                                            XStr::FromUInt64(file.Start), file.WasKept, file.Audio.FileCRC);
+            const XStr audio =
+                XStr::Printf(L"/%d/%u/%s/%d/%s/%d/%u/%d", file.Audio.FaultyFrames, file.Audio.CRC,
+                             file.Audio.Reader, file.Audio.HasUnmendedGaps, XStr::FromUInt64(file.Start),
+                             file.WasKept, file.Audio.FileCRC, file.Audio.IsWhole);
             Text(XStr::FromUInt64(file.Time) + (file.Result ? audio + L" " + *file.Result : XStr()));
             Text(file.Fields);
         }
@@ -152,6 +153,7 @@ public:
             file.WasKept = numbers.Count() >= 7 && numbers[6] == L"1";
             if (numbers.Count() >= 8)
                 file.Audio.FileCRC = static_cast<uint32_t>(numbers[7].ToUInt64());
+            file.Audio.IsWhole = numbers.Count() >= 9 && numbers[8] == L"1";
             file.Fields = Text();
             if (file.TrackNumber == BarCodeEntry)
                 barCode_ = std::move(file.Fields);

@@ -32,6 +32,7 @@ struct RippedAudio {
     // Of the audio that the file decodes to, which differs in lossy formats. Only known once a later rip has
     // kept the file; otherwise 0.
     uint32_t FileCRC = 0;
+    bool IsWhole = false;   // each frame could be read, though perhaps not rightly
 };
 
 // A file that was ripped from a track. Its tags are old once the metadata of the track differs.

@@ -238,6 +238,7 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         {Secure, "hopeless=200-203", L"Secure: No", false, {3}},
         {PlayerEmulation, "unreadable=200-210", L"Interpolated frames: 3", true, {3}},
         {PlayerEmulation, "unreadable=200-210", L"Secure: No", true, {6, 1}},
+        {Secure, "unreadable=200-202", L"Secure: No", true, {3, 1, {}, false, 0, true}},   // not silent
         {PlayerEmulation, "unreadable=200-210", L"Secure: No", false, {10, 1}, L"Other+0"},
         {PlayerEmulation, "unreadable=200-210", L"Secure: No", true, {9, 1}, L"Other+0"},
         {Secure, "hopeless=200-210", L"Interpolated frames: 3", false, {3}},

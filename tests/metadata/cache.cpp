@@ -98,7 +98,7 @@ TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)
                              uint64_t{1} << 40,
                              L"TITLE=Track 2",
                              L"Secure: No",
-                             {12, 0xFEDCBA98, L"A_-_B+6", true, 0x89ABCDEF},
+                             {12, 0xFEDCBA98, L"A_-_B+6", true, 0x89ABCDEF, true},
                              uint64_t{1} << 39,
                              true},
                             {2, L"/Stick/Track 2.mp3", 1, L"TITLE=Old"}};
@@ -116,6 +116,7 @@ TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)
     EXPECT_EQ(cached.RippedFiles[0].Audio.Reader, L"A_-_B+6");
     EXPECT_TRUE(cached.RippedFiles[0].Audio.HasUnmendedGaps);
     EXPECT_EQ(cached.RippedFiles[0].Audio.FileCRC, 0x89ABCDEF);
+    EXPECT_TRUE(cached.RippedFiles[0].Audio.IsWhole);
     EXPECT_EQ(cached.RippedFiles[0].Start, uint64_t{1} << 39);
     EXPECT_TRUE(cached.RippedFiles[0].WasKept);
     EXPECT_EQ(cached.RippedFiles[1].Path, L"/Stick/Track 2.mp3");

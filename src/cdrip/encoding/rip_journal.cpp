@@ -77,7 +77,7 @@ std::optional<RippedFile> DescribeFile(const XListElementValue &entry, const XLi
                       result.Value(L"result"),
                       {result.IntValue(L"faultyframes"),
                        static_cast<uint32_t>(result.Value(L"crc").HexToUInt64()), result.Value(L"reader"),
-                       result.IntValue(L"unmendedgaps") != 0}};
+                       result.IntValue(L"unmendedgaps") != 0, 0, result.IntValue(L"whole") != 0}};
 }
 
 void StoreFiles(const RecoveredRips::Disc &disc)
@@ -197,6 +197,7 @@ void RipJournal::AddResult(const STTrackEncoder &output, const XStr &result)
     entry.Add(L"crc", XStr::Hex32(output.Audio.CRC));
     entry.Add(L"reader", output.Audio.Reader);
     entry.AddInt(L"unmendedgaps", output.Audio.HasUnmendedGaps);
+    entry.AddInt(L"whole", output.Audio.IsWhole);
     Write(entry);
 }
 
