@@ -1,5 +1,11 @@
 #include "engine/bases/decoding_notices.h"
 
+XStr AdviseToContinue(std::wstring_view codec)
+{
+    return L" To convert what it still holds, choose \"Continue Decoding\" for " + XStr(codec) +
+           L" under Advanced Settings > Codecs.";
+}
+
 void DecodingNotices::Add(const XStr &text)
 {
     ++count_;

@@ -3,6 +3,10 @@
 #include "core/report.h"
 #include "core/text/string_list.h"
 
+// For the error about a damaged file: " To convert what it still holds, …". The codec is named as its options
+// are.
+XStr AdviseToContinue(std::wstring_view codec);
+
 // Collects the errors of a file that the user wants decoded in spite of errors. They are reported when it is
 // closed.
 class DecodingNotices

@@ -85,7 +85,8 @@ bool clDecoder_APE::Decode(STQxAudioBlock &block)
             const XStr message = XStr::FromUTF8(error.what());
             if (!ignoreErrors_) {
                 Fail(message, "DecodeBlock");
-                return Fail(L"Error cannot decode data, audio file corrupt?", "DecodeBlock");
+                return Fail(L"Error cannot decode data, audio file corrupt?" + AdviseToContinue(L"APE"),
+                            "DecodeBlock");
             }
             notices_.Add(message);
         }

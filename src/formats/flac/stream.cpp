@@ -149,9 +149,11 @@ bool FlacStream::Close()
         problem = L"indicated sample count does not match decoded sample count, possible file corruption";
     if (problem.IsEmpty())
         return !isEndLost || IgnoreErrors;
+    if (!problem.EndsWith(L"."))
+        problem += L".";
     if (!IgnoreErrors)
-        return Fail(problem);
-    StdReportDamage(problem.EndsWith(L".") ? problem : problem + L".", report_);
+        return Fail(problem + AdviseToContinue(L"FLAC"));
+    StdReportDamage(problem, report_);
     return true;
 }
 
@@ -344,6 +346,5 @@ void FlacStream::ReportDamage(const XStr &what)
         return;
     }
     damaged_ = true;
-    Fail(DescribeDamage(what) + L". The file is damaged. To convert what it still holds, choose \"Continue "
-                                L"Decoding\" for FLAC under Advanced Settings > Codecs.");
+    Fail(DescribeDamage(what) + L". The file is damaged." + AdviseToContinue(L"FLAC"));
 }

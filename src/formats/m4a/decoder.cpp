@@ -362,7 +362,7 @@ bool clDecoder_M4A::AcceptPacketError(PacketDecoder::Result result)
                           ? L"Error in ALAC data, file is corrupted."
                           : IsCorrupt;
     if (!ignoreErrors_)
-        return Fail(text, "DecodeBlock");
+        return Fail(text + AdviseToContinue(L"m4a"), "DecodeBlock");
     notices_.Add(text);
     return true;
 }

@@ -165,7 +165,7 @@ bool clDecoder_WavPack::PrepareToDecode()
     if (start == WavPackStart::Missing)
         WarnMissingStart();
     else if (start == WavPackStart::Damaged && !ignoreErrors_)
-        return Fail(CannotDecode);
+        return Fail(CannotDecode + AdviseToContinue(L"WavPack"));
     else if (start == WavPackStart::Damaged)
         notices_.Add(CannotDecode);
     BeginMD5();
@@ -193,7 +193,7 @@ bool clDecoder_WavPack::Unpack(uint32_t &count)
             return true;
         if (!ignoreErrors_) {
             Fail(XStr::FromUTF8(error));
-            return Fail(CannotDecode);
+            return Fail(CannotDecode + AdviseToContinue(L"WavPack"));
         }
         notices_.Add(XStr::FromUTF8(error));
         if (count)
@@ -212,7 +212,7 @@ bool clDecoder_WavPack::Decode(STQxAudioBlock &block)
     block.Last = count == 0 || position == total_;   // the library pauses at the stated end
     if (block.Last && position < total_) {
         if (!ignoreErrors_)
-            return Fail(CannotDecode);
+            return Fail(CannotDecode + AdviseToContinue(L"WavPack"));
         notices_.Add(CannotDecode);
     }
     if (position == total_ &&

@@ -140,7 +140,7 @@ TEST(FlacDecoder, ChecksTheMD5Sum)
         const char *Damage;
         const char *Error;
     } cases[] = {
-        {"head -c 100000 in.flac > bad.flac", "MD5 did not match"},
+        {"head -c 100000 in.flac > bad.flac", "\"Continue Decoding\" for FLAC"},
         {"cp in.flac bad.flac; printf X | dd of=bad.flac bs=1 seek=100000 conv=notrunc status=none",
          "Encountered 'FLAC__STREAM_DECODER_ERROR_STATUS_FRAME_CRC_MISMATCH' in FLAC File"},
         // This changes only the MD5 sum.

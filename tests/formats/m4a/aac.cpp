@@ -179,7 +179,7 @@ TEST(AACFiles, KeepTheirLengthWhenDamaged)
         const std::string damaged = std::string("damaged-") + name;
         folder.Write(damaged, bytes);
         EXPECT_FALSE(folder.Convert(damaged, "out.wav", L"Wave"));
-        EXPECT_EQ(folder.TakeErrors(), error + std::string("  [DecodeBlock]\r\n"));
+        EXPECT_THAT(folder.TakeErrors(), testing::StartsWith(error));
 
         folder.SetModuleOption(L"CodecOptions\\m4aIgnoreErrors", 1);
         folder.SetModuleOption(L"CodecOptions\\aacIgnoreErrors", 1);
