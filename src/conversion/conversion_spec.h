@@ -27,6 +27,7 @@ struct QXConversionEntry {
     XStr albumFolder;               // in a further pass: the folder of the file that the source was made from
     XStr whyUnmeasured;             // the first error of such files
     bool hadErrors = false;
+    bool lacksOnlyGain = false;   // a complete copy, in which the measuring pass has failed
     bool isSourceDamaged = false;
     bool outputIsIncomplete = false;   // it may lack some of the source, which is never deleted then
     bool isDone = false;               // the output is complete, and was verified if requested

@@ -363,6 +363,8 @@ void ConversionRun::RunAllPasses()
                 progress_.WrittenAtEnd |= BatchOutput::ReplayGain;
             for (size_t i = 0; i < origins.size(); ++i) {
                 QXConversionEntry &entry = spec_.entries[origins[i]];
+                entry.lacksOnlyGain = kind == PassKind::Measure && entry.justCopy && entry.isDone &&
+                                      outputs->entries[i].hadErrors;
                 entry.isDone = entry.isDone && !outputs->entries[i].hadErrors;
                 entry.hadErrors = entry.hadErrors || outputs->entries[i].hadErrors;
             }

@@ -6,6 +6,7 @@
 #include "conversion/planned_outputs.h"
 #include "conversion/unsafe_outputs.h"
 #include "core/files/files.h"
+#include "core/files/free_names.h"
 #include "core/files/placement.h"
 #include "core/text/accents.h"
 #include "core/text/letter_case.h"
@@ -94,6 +95,11 @@ struct Song {
     bool HasOtherAudio(const Song &other) const
     {
         return HasSameAudio(other, AudioExcerpt::CopyShiftMs) == false && !MayBeAtOtherSpeed(other);
+    }
+    // A damaged file that is copied unchanged may have neither tags nor audio.
+    bool IsSameUnreadableFile(const Song &other) const
+    {
+        return LengthMs <= 0 && other.LengthMs <= 0 && HaveSameContents(path_, other.path_);
     }
     // Different songs can have equal tags and the same length: the parts of an audio book, if the number of
     // the disc is missing. So the audio is always compared, but with a track number, some seconds suffice.
@@ -327,6 +333,7 @@ public:
                                            ? Song(QXMediaFileInfo())
                                            : ReadSong(sources[entry->userData], encoders[entry->encoder])});
         }
+        FindEarlierOutputs(&Song::IsSameUnreadableFile);
         FindEarlierOutputs(&Song::IsSameSong);
         if (keepsSound) {
             FindEarlierOutputs(&Song::IsProbablySameSong);

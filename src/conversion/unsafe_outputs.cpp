@@ -91,7 +91,7 @@ bool UnsafeOutputs::MayLackGain(const XStr &path, const XStr &source) const
 
 static XStrList FindUnsafeOutputs(const QXConversionEntry &entry, const MountedVolumes &volumes)
 {
-    if (entry.isDone)
+    if (entry.isDone || entry.lacksOnlyGain)
         return {};
     XStrList paths = entry.outputs;
     // It may have got its name just before its disk was removed.

@@ -1024,6 +1024,27 @@ TEST_F(Conversion, ReplacesTheGainInCopiesOfAStoppedRun)
 }
 
 // Otherwise, the songs would be on a phone twice after their tags or names were corrected.
+// A download that was cut can't be measured, but its copy is complete.
+TEST_F(Conversion, CopiesAnUnreadableFileOnlyOnce)
+{
+    files.Run("cd in; rm song.aif song.w*; echo cut > song.m4a; echo cut > other.m4a; mkdir ../out");
+    ZKTMultiEncEntry output;
+    output.encoder = L"Apple Lossless";
+    output.dspEffects = {{L"Conditional Encoding", L"-action=0 -cond=0 -ext=.m4a"},
+                         {L"Conditional Encoding", L"-action=1 -cond=0 -gen=6"},
+                         {L"ReplayGain", L""}};
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    for (const size_t count : {3, 0}) {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : {"in/song.flac", "in/song.m4a", "in/other.m4a"})
+            sources.push_back({QXConvertSource::withURL(PathOf(name))});
+        ZKTCheckFilenamesState state = CheckFileNames(sources, {output});
+        EXPECT_EQ(state.entries.size(), count);
+        ConversionRun(state.takeSpec()).Wait();
+        EXPECT_EQ(files.Run("ls out"), "other.m4a\nsong (2).m4a\nsong.m4a\n");
+    }
+}
+
 TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
 {
     files.Run(
