@@ -98,11 +98,13 @@ bool CanBeCopied(const ZKTMultiEncEntry &output)
 
 }   // namespace
 
-// A copy has the time of its original, as far as the disk can store it.
+// If the output has the time of its original, as far as the disk can store it, nobody knows when it got its
+// picture.
 bool IsChangedSince(const XStr &output, const XStr &original, uint64_t pictureTime)
 {
-    return std::max(GetFileModificationTime(original), pictureTime) >
-           GetFileModificationTime(output) + FileTimePrecision;
+    const uint64_t written = GetFileModificationTime(output), changed = GetFileModificationTime(original);
+    const bool hasOwnTime = written > changed + FileTimePrecision;
+    return changed > written + FileTimePrecision || (hasOwnTime && pictureTime > written + FileTimePrecision);
 }
 
 bool KeepContents(const DSPChain &effects)

@@ -484,7 +484,7 @@ TEST_F(NamingDialogs, OnlyFilesWhoseOriginalsHaveChangedAreReplaced)
     files.Run(R"(mkdir -p a b c out; sox -n -r 44100 -b 16 all.wav synth 6 pinknoise
         for i in a/1 b/2 c/3 c/4; do flac -s all.wav -o $i.flac; done
         for i in 1 2 4; do flac -s all.wav -o out/$i.flac; done; cp c/3.flac out
-        touch -d '1 hour ago' */*.flac; touch -d '1 second ago 1 hour ago' out/3.flac
+        touch -d '1 hour ago' */*.flac; touch -d '50 minutes ago' out/*; touch -d '1 second ago 1 hour ago' out/3.flac
         touch a/1.flac; echo new > b/cover.jpg)");
     ZKTMultiEncEntry output;
     output.encoder = L"FLAC";
