@@ -100,6 +100,13 @@ void ZKTCheckFilenamesState::updateExistingFiles()
     }
 }
 
+bool ZKTCheckFilenamesState::hasLostFiles() const
+{
+    const auto isLost = [](const XStr &path) { return !path.IsEmpty() && !FileExists(path); };
+    return std::ranges::any_of(alreadyExists, isLost) ||
+           std::ranges::any_of(skipped, isLost, &ZKTSkippedSource::existingOutput);
+}
+
 std::optional<ZKTExistingFile> ZKTCheckFilenamesState::findExistingFile(const XStr &path) const
 {
     ZKTExistingFile found;

@@ -131,6 +131,7 @@ struct ZKTCheckFilenamesState {
 
     std::vector<ZKTCheckFileNamesEntry *> allEntries();   // with skippedFolders
     void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk
+    bool hasLostFiles() const;    // that existed when they were found; accesses the disk
     std::optional<ZKTExistingFile> findExistingFile(const XStr &path) const;   // accesses the disk
     size_t numItemsChecked() const;
     QXConversionSpec takeSpec();   // from the checked entries; removes all entries here

@@ -684,6 +684,18 @@ TEST_F(ConverterWindow, AsksBeforeSongsGetASecondFileWithAnotherName)
     answer("No To All");
     ASSERT_TRUE(waitForText("Converted 1 file to Wave"));
     EXPECT_EQ(filesIn("out"), "1.wav\n2.wav\nAbba - Two.wav\nAbba - Uno.wav\n");
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+
+    host = ZKTPanelHostBase::findLauncher();
+    home.Run("metaflac --remove-tag=TITLE --set-tag=TITLE=Eins in/1.flac");
+    drop(songs);
+    press("convert");
+    waitForSheet();
+    home.Run("rm out/*");   // so there is nothing left to ask
+    answer("Replace Old Files");
+    ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
+    EXPECT_EQ(filesIn("out"), "Abba - Eins.wav\nAbba - Two.wav\n");
 }
 
 TEST_F(ConverterWindow, AsksBeforeDiscsAreMixedOrAlbumsDivided)

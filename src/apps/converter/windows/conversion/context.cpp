@@ -314,8 +314,15 @@ void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &di
         const auto ifWanted = [=](std::function<void()> next) {
             return [=](bool start) { start ? next() : host->panelBacktraceTo(dialog); };
         };
+        // While a question was open, the user may have deleted files that this run would skip.
+        const auto askAboutExistingFiles = [=, &setup] {
+            runInBackground(host->currentPanel().get(), [=, &setup] {
+                const bool isOutdated = names->hasLostFiles();
+                return [=, &setup] { isOutdated ? preConvertDone(setup, dialog) : onNamed(names); };
+            });
+        };
         const auto askAboutFormerFiles = [=] {
-            confirmFormerFiles(names, host, ifWanted([=] { onNamed(names); }));
+            confirmFormerFiles(names, host, ifWanted(askAboutExistingFiles));
         };
         const auto askAboutCopies = [=] { confirmSecondCopies(names, host, ifWanted(askAboutFormerFiles)); };
         const auto askAboutNumbers = [=] { confirmNumbers(names, host, ifWanted(askAboutCopies)); };
