@@ -102,7 +102,7 @@ void ZKTCheckFilenamesState::updateExistingFiles()
 
 bool ZKTCheckFilenamesState::hasLostFiles() const
 {
-    const auto isLost = [](const XStr &path) { return !path.IsEmpty() && !FileExists(path); };
+    const auto isLost = [this](const XStr &path) { return !path.IsEmpty() && !findExistingFile(path); };
     return std::ranges::any_of(alreadyExists, isLost) ||
            std::ranges::any_of(skipped, isLost, &ZKTSkippedSource::existingOutput);
 }
@@ -620,7 +620,7 @@ size_t CountSongsInOtherFormats(const ZKTCheckFilenamesState &state)
             if (const auto existing = state.findExistingFile(file); existing && !existing->isSource)
                 count += songs.erase(name);
         }
-    return 2 * count > state.entries.size() ? count : 0;
+    return count;
 }
 
 }   // namespace

@@ -100,8 +100,8 @@ struct ZKTCheckFilenamesState {
     std::set<XFileName> losslessFiles;   // in the ripper: existing files that lossy ones would replace
     std::vector<ZKTSkippedSource> skipped;   // sorted like the entries
     size_t keptByRules = 0;                  // as in QXConversionSpec
-    // New songs whose folder holds them in another format, too, if most are. After a change of the format,
-    // players show them twice.
+    // New songs whose folder holds them in another format, too. After a change of the format, players show
+    // them twice.
     size_t songsInOtherFormats = 0;
     // The folderFiles of skipped sources. One entry for each folder, without a destination.
     std::vector<ZKTCheckFileNamesEntry> skippedFolders;

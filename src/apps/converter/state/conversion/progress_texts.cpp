@@ -105,9 +105,9 @@ QString notesText(const ConversionNotes &notes)
     if (notes.lossyFiles + notes.leftCovers > 0)
         lines << lostContentsText(notes.lossyFiles, notes.leftCovers);
     if (notes.quietFiles > 0)
-        lines
-            << countOf(notes.quietFiles, "file") +
-                   " stayed quieter than the target, to avoid clipping. The conversion log says by how much.";
+        lines << countOf(notes.quietFiles, "file") +
+                     " stayed quieter than the target, to avoid clipping. The log says by how much. With a "
+                     "lower target, all can be equally loud.";
     if (notes.distortedFiles > 0)
         lines << countOf(notes.distortedFiles, "file") +
                      " became too loud, so the loudest moments are distorted. The conversion "
