@@ -287,7 +287,7 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
         else if (found.unreadable.IsEmpty() && found.missing.IsEmpty() && !tellsOfMissingFiles)
             tell(this, "No audio files selected for conversion!",
                  "The checked folders contain none. A double tick includes their subfolders, a tick leaves "
-                 "them out.");
+                 "them out. To convert the songs of a playlist, drop it on the Music Converter's tile.");
     } else if (purpose == Purpose::List) {
         host()->setCurrentPanel(std::make_shared<ZKTBatchFileListDialog>(entries, self));
     } else if (purpose == Purpose::Convert) {
