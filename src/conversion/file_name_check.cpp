@@ -100,11 +100,19 @@ void ZKTCheckFilenamesState::updateExistingFiles()
     }
 }
 
-bool ZKTCheckFilenamesState::hasLostFiles() const
+bool ZKTCheckFilenamesState::isOutdated()
 {
-    const auto isLost = [this](const XStr &path) { return !path.IsEmpty() && !findExistingFile(path); };
-    return std::ranges::any_of(alreadyExists, isLost) ||
-           std::ranges::any_of(skipped, isLost, &ZKTSkippedSource::existingOutput);
+    const auto exists = [this](const XStr &path) { return findExistingFile(path).has_value(); };
+    const auto isChanged = [&](const XStr &path) {
+        return !unsafeFiles.contains(path) && exists(path) != alreadyExists.contains(path);
+    };
+    return std::ranges::any_of(allEntries(),
+                               [&](const ZKTCheckFileNamesEntry *entry) {
+                                   return std::ranges::any_of(entry->allFiles(), isChanged);
+                               }) ||
+           std::ranges::any_of(skipped, [&](const ZKTSkippedSource &source) {
+               return !source.existingOutput.IsEmpty() && !exists(source.existingOutput);
+           });
 }
 
 std::optional<ZKTExistingFile> ZKTCheckFilenamesState::findExistingFile(const XStr &path) const

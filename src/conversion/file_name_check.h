@@ -131,7 +131,7 @@ struct ZKTCheckFilenamesState {
 
     std::vector<ZKTCheckFileNamesEntry *> allEntries();   // with skippedFolders
     void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk
-    bool hasLostFiles() const;    // that existed when they were found; accesses the disk
+    bool isOutdated();            // since files were added or deleted meanwhile; accesses the disk
     std::optional<ZKTExistingFile> findExistingFile(const XStr &path) const;   // accesses the disk
     size_t numItemsChecked() const;
     QXConversionSpec takeSpec();   // from the checked entries; removes all entries here

@@ -314,10 +314,10 @@ void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &di
         const auto ifWanted = [=](std::function<void()> next) {
             return [=](bool start) { start ? next() : host->panelBacktraceTo(dialog); };
         };
-        // While a question was open, the user may have deleted files that this run would skip.
+        // While a question was open, the user may have deleted files that this run would skip, or added some.
         const auto askAboutExistingFiles = [=, &setup] {
             runInBackground(host->currentPanel().get(), [=, &setup] {
-                const bool isOutdated = names->hasLostFiles();
+                const bool isOutdated = names->isOutdated();
                 return [=, &setup] { isOutdated ? preConvertDone(setup, dialog) : onNamed(names); };
             });
         };
