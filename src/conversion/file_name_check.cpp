@@ -590,8 +590,9 @@ bool MayLackSpace(const ZKTCheckFilenamesState &state, const std::vector<SourceT
 void FindOutdatedFiles(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
                        const std::vector<SourceToConvert> &sources)
 {
-    for (const ZKTCheckFileNamesEntry &entry : state.entries) {
+    for (const ZKTCheckFileNamesEntry *const listed : state.allEntries()) {
         KL::checkAbort();
+        const ZKTCheckFileNamesEntry &entry = *listed;
         const auto mark = [&](const XStr &path, const auto &isOutdated) {
             if (const auto found = state.existingFiles.find(path);
                 found != state.existingFiles.end() && !found->second.isSource)

@@ -602,7 +602,8 @@ TEST_F(NamingDialogs, ANewPictureReplacesTheOldOneOfSkippedSongs)
     for (const DSPChain &effects :
          {DSPChain{pictures}, {pictures, {L"Conditional Encoding", L"-action=1 -gen=4"}}}) {
         for (const bool isReplaced : {true, false}) {
-            files.Run("echo new > in/folder.jpg; echo old > out/folder.jpg");
+            files.Run("echo new > in/folder.jpg; echo old > out/folder.jpg; "
+                      "touch -d yesterday out/folder.jpg");
             output.dspEffects = effects;
             *state = CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "in/1.wav"))}}, {output});
             starts.reset();
@@ -610,10 +611,9 @@ TEST_F(NamingDialogs, ANewPictureReplacesTheOldOneOfSkippedSongs)
             QDialog *const dialog = waitForSheet();
             QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
             ASSERT_EQ(rows->rowCount(), effects.size() == 1 ? 2 : 1);
-            const QModelIndex picture = rows->index(rows->rowCount() - 1, 0);
             if (effects.size() == 1)
-                rows->setData(rows->index(0, 0), Qt::Unchecked, Qt::CheckStateRole);
-            EXPECT_EQ(picture.siblingAtColumn(ExistingFilesModel::Status).data(), "Exists");
+                trigger(dialog, "Uncheck Up-to-Date Files");
+            EXPECT_EQ(rows->index(0, ExistingFilesModel::Status).data(), "Outdated");
             EXPECT_EQ(find<QPushButton>(dialog, "accept")->text(), "Overwrite (1)");
             click(dialog, isReplaced ? "accept" : "noToAll");
             if (!isReplaced && !state->entries.empty())
