@@ -188,6 +188,17 @@ TEST_F(Ripping, KeepsTheSongsOfOtherDiscsByDefault)
     settings.setDspArgs(WriteDSPChain({{L"ID Tag Processing", L"-add0=album=Crate"}}));
     ASSERT_EQ(plan(), L"");
     EXPECT_THAT(checks(), testing::ElementsAre(false, false, true, false, true, true));
+
+    // Only the tags tell of another edition if the cache doesn't know the files.
+    settings.setDspArgs(L"");
+    setValues(L"UPC", L"12|12|12|12|12|12");
+    for (const auto &[tag, isChecked] :
+         {std::pair("UPC=12", true), {"UPC=13", false}, {"CorrivexDiscID=1-2", false}}) {
+        folder.Run(std::string("cd home/Music; ffmpeg -y -v error -f lavfi -i sine=d=0.1 -metadata ") + tag +
+                   " New.flac");
+        ASSERT_EQ(plan(), L"");
+        EXPECT_EQ(checks()[5], isChecked) << tag;
+    }
 }
 
 // They may have been copied there, or ripped before the settings were lost.

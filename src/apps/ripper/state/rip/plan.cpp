@@ -477,6 +477,15 @@ bool hasTagsOfOtherDisc(const NTag &file, const NTag &track)
            (!album.IsEmpty() && !album.Equals(track.GetValue(L"Album"), true));
 }
 
+// For files that the ripper's cache doesn't know, since they were moved or are from another computer. A later
+// edition can have the tracks of the first one.
+bool isOfOtherRelease(const NTag &file, const NTag &track, const DiscRecord &disc)
+{
+    const XStr id = file.GetValue(L"CorrivexDiscID");
+    return (!id.IsEmpty() && !id.StartsWith(GetVerificationRecordName(disc.TOCs.CDTocCDExtraLBA) + L"-")) ||
+           AreOtherEditions(file.GetValue(L"UPC"), track.GetValue(L"UPC"));
+}
+
 // Reads an existing file with the name of a track, and notes whose it is. The tags of the disc's own files
 // may have been corrected since.
 QXMediaFileInfo examineFile(ZKTCheckFilenamesState &state, const XStr &path, const PlannedTrack &track,
@@ -485,9 +494,10 @@ QXMediaFileInfo examineFile(ZKTCheckFilenamesState &state, const XStr &path, con
     QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(path);
     const bool isOwn = isOwnFile(path, track);
     const bool wasRipped = findRip(path, track) != nullptr;
+    const NTag tags = writtenTags(track, state.encoders[encoder]);
     const bool isOfOtherDisc =
-        !isOwn && (hasTagsOfOtherDisc(file.IDTags, writtenTags(track, state.encoders[encoder])) ||
-                   otherRips.include(path, !wasRipped));
+        !isOwn && (hasTagsOfOtherDisc(file.IDTags, tags) || otherRips.include(path, !wasRipped) ||
+                   (!wasRipped && isOfOtherRelease(file.IDTags, tags, otherRips.disc())));
     if (isOwn)
         state.ownFiles.insert(path);
     else if (wasRipped)
