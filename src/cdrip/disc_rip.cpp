@@ -118,9 +118,10 @@ bool IsBetter(const XStr &earlierResult, const RippedAudio &audio, const TrackRe
     if (!read.Result.IsUnreliable())
         return read.Result.IsDoubtful() && earlier.IsVerified();
     // A rip that read only once can't rule out wrong samples. It is better than one of a disc that has become
-    // partly unreadable.
+    // partly unreadable, or than other audio that all rips in Corrivex refute.
     if (!earlier.IsUnreliable())
-        return earlier.Secure != SecureStatus::None || earlier.IsVerified() || read.HasUnreadFrames;
+        return earlier.Secure != SecureStatus::None || earlier.IsVerified() || read.HasUnreadFrames ||
+               (read.Result.Secure == SecureStatus::None && audio.CRC != 0 && audio.CRC != read.CRC);
     if (read.HasUnreadFrames && audio.IsWhole)
         return true;
     // Repeated readings find more faults than single ones, which can't be compared with them.

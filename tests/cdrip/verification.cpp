@@ -95,6 +95,20 @@ TEST_F(DiscInCorrivex, IsComparedWithTheAudioOfDbD)
     EXPECT_FALSE(FileExists(GetAppFolderPath(L"CorrivexUpload.bin"))) << "the audio may be interpolated";
 }
 
+TEST_F(DiscInCorrivex, KeepsAFileOfBurstIfAllOthersDifferFromNewAudio)
+{
+    Insert();
+    SetMethod(Burst);
+    Ripper first(0, out);
+    first.Run();
+    for (const uint32_t crc : {1U, first.Track(2).lstTrackEncoders[0].Audio.CRC}) {
+        Ripper again(0, out);
+        again.SetEarlierRip(2, L"", {0, crc});
+        again.Run();
+        EXPECT_EQ(again.Track(2).lstTrackEncoders[0].KeepsEarlierFile, crc == 1);
+    }
+}
+
 // A drive can read a scratch wrongly in the same way each time, so that all readings agree.
 TEST_F(DiscInCorrivex, KeepsAConfirmedFileIfTheNewAudioDiffersFromAllOthers)
 {
