@@ -195,7 +195,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         entry.ownFiles = std::move(planned.ownFiles);
         entry.replaceable = std::move(planned.existing);
         if (replacesFormerFiles && !planned.formerFile.IsEmpty()) {
-            entry.replaceable.Add(planned.formerFile);
+            entry.replaceable.Add(planned.comparedFormerFile);
             entry.formerFile = std::move(planned.formerFile);
         }
         entry.encoder = planned.encoder;
@@ -310,15 +310,14 @@ void RepeatWholeAlbums(std::vector<SourceToConvert> &sources, const ZKTMultiEncE
             sources[i].finished.clear();
 }
 
-// If the user has chosen another format or folder, the files of the repeated run don't belong to the new
-// ones. With another naming pattern they do, and may still lack their ReplayGain.
+// The files of the repeated run belong to the new ones, also if the user has chosen another format or naming
+// pattern since, and may still lack their ReplayGain. Those in another folder don't.
 void AddFinished(ZKTCheckFilenamesState &state, const SourceToConvert &source, size_t index)
 {
     for (const QXFinishedSource::Output &output : source.finished) {
         const ZKTMultiEncEntry *const encoder =
             output.encoder < state.encoders.size() ? &state.encoders[output.encoder] : nullptr;
-        if (encoder && encoder->encoder == output.settings->encoder &&
-            encoder->fileNaming.fileNamingType == output.settings->fileNaming.fileNamingType &&
+        if (encoder && encoder->fileNaming.fileNamingType == output.settings->fileNaming.fileNamingType &&
             encoder->fileNaming.destination == output.settings->fileNaming.destination &&
             FileExists(output.path))
             state.skipped.push_back({source.source2, output.path, output.encoder, index, output.isNew});

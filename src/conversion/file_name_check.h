@@ -42,8 +42,9 @@ struct ZKTCheckFileNamesEntry {
     std::optional<size_t> renamedSource = {};
     XFileName olderFile = {};    // the same song with the name of an earlier pattern, which is not replaced
     XFileName formerFile = {};   // the same song with its name from before its tags or path were changed
-    XStrList companions = {};    // files that belong to the destination, such as a correction file
-    XStrList ownFiles = {};   // what an encoder makes that has no destination: pieces, or the image of a CD
+    ReplaceableFiles comparedFormerFile = {};   // in the state in which it held that song
+    XStrList companions = {};   // files that belong to the destination, such as a correction file
+    XStrList ownFiles = {};     // what an encoder makes that has no destination: pieces, or the image of a CD
     XStrList furtherFiles = {};   // written by a task or an effect, which can use other names
     XStrList batchFiles = {};     // those of them that are written even if this entry is skipped: playlists
     XStrList folderFiles = {};    // those that are also written beside skipped songs that exist: pictures

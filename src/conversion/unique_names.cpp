@@ -513,7 +513,12 @@ void FindFormerFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
 {
     const EarlierOutputs earlier;
     const UnsafeOutputs unsafe;
-    std::vector<std::pair<ZKTCheckFileNamesEntry *, XStr>> found;
+    struct FormerFile {
+        ZKTCheckFileNamesEntry *Entry;
+        XStr Path;
+        ReplaceableFiles State;   // before its audio is compared
+    };
+    std::vector<FormerFile> found;
     for (ZKTCheckFileNamesEntry &entry : entries) {
         KL::checkAbort();
         const SourceToConvert &source = sources[entry.userData];
@@ -529,20 +534,22 @@ void FindFormerFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
         for (const XStr &path : earlier.MadeFrom(source.source2.urlForConversion(), encoder.namingPattern()))
             if (path.StartsWith(folder) && GetFileExtension(path) == extension && FileExists(path) &&
                 !names.Find(path) && !sourceFiles.contains(numbers.Of(path)))
-                found.emplace_back(&entry, path);
+                found.emplace_back(&entry, path).State.Add(path);
     }
     // The source may hold another recording since, and the tags tell nothing.
     ForEachInParallel(found.size(), [&](size_t i) {
-        const auto &[entry, path] = found[i];
+        auto &[entry, path, _] = found[i];
         const Song song = ReadSong(sources[entry->userData], encoders[entry->encoder]),
                    existing(QXMediaFileInfo::readLiteInfoFromFile(path));
         if (!song.HasSameLength(existing) || !song.HasSameAudioThroughout(existing))
-            found[i].second.Clear();
+            path.Clear();
     });
     std::set<XStr> taken = {L""};   // a copy of a renamed song has the same audio
-    for (const auto &[entry, path] : found)
-        if (entry->formerFile.IsEmpty() && taken.insert(path).second)
+    for (const auto &[entry, path, state] : found)
+        if (entry->formerFile.IsEmpty() && taken.insert(path).second) {
             entry->formerFile = path;
+            entry->comparedFormerFile = state;
+        }
 }
 
 }   // namespace

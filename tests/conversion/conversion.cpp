@@ -1027,7 +1027,8 @@ TEST_F(Conversion, ReplacesTheGainInCopiesOfAStoppedRun)
 // A download that was cut can't be measured, but its copy is complete.
 TEST_F(Conversion, CopiesAnUnreadableFileOnlyOnce)
 {
-    files.Run("cd in; rm song.aif song.w*; echo cut > song.m4a; echo cut > other.m4a; mkdir ../out");
+    files.Run("cd in; rm song.aif song.w*; echo cut > song.m4a; echo cut > other.m4a; "
+              "touch -d yesterday *; mkdir ../out");
     ZKTMultiEncEntry output;
     output.encoder = L"Apple Lossless";
     output.dspEffects = {{L"Conditional Encoding", L"-action=0 -cond=0 -ext=.m4a"},
