@@ -14,6 +14,7 @@
 #include "core/text/letter_case.h"
 #include "core/threads/abort.h"
 #include "core/threads/parallel.h"
+#include "engine/module_lookup.h"
 #include "engine/no_file.h"
 #include "engine/queries/media_format_filter.h"
 #include "naming/common_spelling.h"
@@ -132,6 +133,20 @@ size_t ZKTCheckFilenamesState::numItemsChecked() const
     return static_cast<size_t>(std::ranges::count(entries, true, &ZKTCheckFileNamesEntry::checked));
 }
 
+bool ZKTCheckFilenamesState::completesStoppedRun() const
+{
+    const auto isMeasured = [this](const auto &song) {
+        return song.mayLackGain &&
+               std::ranges::any_of(encoders[song.encoder].dspEffects, [](const ChainEffect &effect) {
+                   return GetEffectProperty(effect, Property::MeasuringPass).has_value();
+               });
+    };
+    return std::ranges::any_of(skipped, isMeasured) ||
+           std::ranges::any_of(entries, [&](const ZKTCheckFileNamesEntry &entry) {
+               return !entry.checked && isMeasured(entry);
+           });
+}
+
 QXConversionSpec ZKTCheckFilenamesState::takeSpec()
 {
     QXConversionSpec spec;
@@ -185,7 +200,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
             if (existing.IsEmpty())
                 existing.Add(L"");
             for (const XStr &path : existing)
-                skip(planned.source2, path, planned.encoder);
+                skip(planned.source2, path, planned.encoder, planned.mayLackGain, planned.mayLackGain);
             spec.replaceable[planned.encoder].Add(planned.existing);
             continue;
         }
@@ -671,10 +686,13 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     LeaveOutKeptFiles(state.entries, numbers);
     // The user is asked about those of earlier runs: a program may have edited them and kept their times.
     const UnsafeOutputs unsafe;
-    for (const ZKTCheckFileNamesEntry &entry : state.entries)
-        for (const XStr &path : entry.songs())
-            if (unsafe.Contains(path, entry.source2.urlPerceived()))
+    for (ZKTCheckFileNamesEntry &entry : state.entries)
+        for (const XStr &path : entry.songs()) {
+            const XStr &source = entry.source2.urlPerceived();
+            if (unsafe.Contains(path, source))
                 state.incompleteFiles.insert(path);
+            entry.mayLackGain = entry.mayLackGain || unsafe.MayLackGain(path, source);
+        }
     SkipKeptOutputs(state, sources);
     ApplyFileRules(state, rules, sources, unsafe);
     for (ZKTSkippedSource &skipped : state.skipped)

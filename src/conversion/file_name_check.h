@@ -27,6 +27,7 @@ struct ZKTCheckFileNamesEntry {
     bool leavesCopy = false;        // then: the copy of an earlier run stays beside the output
     bool avoidsOtherSong = false;   // the destination has a number, since another song has the name
     bool isNumbered = false;        // the same, for the sake of another output of this conversion
+    bool mayLackGain = false;       // the existing file, as in QXSkippedOutput
     std::optional<OtherSong> replaceableSong = {};   // which this output may replace if the user wants it
     QXConvertSource source2;
     XStr trackName = {};              // in the ripper, whose sources are no files: "Track 3"
@@ -135,7 +136,8 @@ struct ZKTCheckFilenamesState {
     bool isOutdated();            // since files were added or deleted meanwhile; accesses the disk
     std::optional<ZKTExistingFile> findExistingFile(const XStr &path) const;   // accesses the disk
     size_t numItemsChecked() const;
-    QXConversionSpec takeSpec();   // from the checked entries; removes all entries here
+    bool completesStoppedRun() const;   // also without a new song: adds the ReplayGain that others lack
+    QXConversionSpec takeSpec();        // from the checked entries; removes all entries here
 
 private:
     FileStates sources_;   // as they are before the conversion

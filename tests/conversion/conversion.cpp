@@ -944,12 +944,14 @@ TEST_F(Conversion, RepeatsTheSongsOnADiskThatWasRemovedAndIsBack)
     files.Run("umount out");
 }
 
-static ZKTCheckFilenamesState PlanUpdate(const XStr &folder, const XStr &encoder, bool copies = false)
+static ZKTCheckFilenamesState PlanUpdate(const XStr &folder, const XStr &encoder, bool copies = false,
+                                         bool skipsNewer = true)
 {
     ZKTMultiEncEntry output;
     output.encoder = encoder;
-    output.dspEffects = {{L"ReplayGain", L"-albummode=0"},
-                         {L"Conditional Encoding", L"-action=1 -gen=6"}};   // skips newer outputs
+    output.dspEffects = {{L"ReplayGain", L"-albummode=0"}};
+    if (skipsNewer)
+        output.dspEffects.push_back({L"Conditional Encoding", L"-action=1 -gen=6"});
     if (copies)
         output.dspEffects.push_back({L"Conditional Encoding", L"-action=0 -ext=.flac"});
     output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(folder + L"out"));
@@ -1005,6 +1007,22 @@ TEST_F(Conversion, AddsTheGainThatSongsOfAStoppedRunLack)
             }
             files.Run("rm -r out");
         }
+}
+
+TEST_F(Conversion, AddsTheMissingGainToSongsThatTheUserKeeps)
+{
+    files.Run("for i in 1 2 3; do sox in/song.wav $i.wav vol 0.$i; done; rm in/*; for i in 1 2 3; do "
+              "flac -s -T album=A $i.wav -o in/$i.flac; done; touch -d yesterday in/*");
+    const auto plan = [&] { return PlanUpdate(PathOf(""), L"mp3 (Lame)", false, false); };
+    StopAfterTwoSongs(plan(), [](ConversionRun &run) { run.Cancel(); });
+    for (const bool lacksGain : {true, false}) {
+        ZKTCheckFilenamesState state = plan();
+        for (ZKTCheckFileNamesEntry &entry : state.entries)
+            entry.checked = !state.alreadyExists.contains(entry.destination);
+        EXPECT_EQ(state.completesStoppedRun(), lacksGain);
+        EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
+        EXPECT_EQ(files.Run("grep -l replaygain_album_gain out/* | wc -l"), "3\n");
+    }
 }
 
 // They have the gain of their source, and no room for another one. The third song is of another album.

@@ -143,7 +143,8 @@ QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
     return menuButton("more", "More", menu);
 }
 
-// The run also adds missing pictures to the folders of skipped songs, and writes their playlist.
+// The run also adds missing pictures to the folders of skipped songs, and writes their playlist. After a
+// stopped run, it adds missing ReplayGain.
 bool ZKTFileAlreadyExistsDialog::hasWork() const
 {
     const auto lacksPicture = [this](const ZKTCheckFileNamesEntry *entry) {
@@ -151,7 +152,8 @@ bool ZKTFileAlreadyExistsDialog::hasWork() const
             entry->folderFiles, [this](const XStr &path) { return !state_->alreadyExists.contains(path); });
     };
     return state_->numItemsChecked() > 0 || model_->overwriteCount() > 0 || state_->entries.empty() ||
-           model_->writesPlaylist() || std::ranges::any_of(state_->allEntries(), lacksPicture);
+           model_->writesPlaylist() || state_->completesStoppedRun() ||
+           std::ranges::any_of(state_->allEntries(), lacksPicture);
 }
 
 // A name that was just typed may be free. If it isn't, the dialog stays open.

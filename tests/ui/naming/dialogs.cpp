@@ -590,6 +590,25 @@ TEST_F(NamingDialogs, AMissingPictureIsWorkAlsoIfARuleSkipsItsSongs)
     EXPECT_EQ(starts, true);
 }
 
+// The finished songs of the stopped run are skipped, too.
+TEST_F(NamingDialogs, MissingReplayGainIsWorkAlsoIfNothingIsOverwritten)
+{
+    files.Run("touch 1.mp3 2.mp3");
+    state->encoders.emplace_back();
+    state->skipped.push_back({{}, PathFromOS(files / "1.mp3"), 0, 0, true, true});
+    for (const DSPChain &effects : {DSPChain(), DSPChain{{L"ReplayGain", L""}}}) {
+        state->encoders[0].dspEffects = effects;
+        state->entries.emplace_back().destination = PathFromOS(files / "2.mp3");
+        state->updateExistingFiles();
+        confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
+        click(waitForSheet(), "noToAll");
+        ASSERT_TRUE(waitUntil([&] { return starts.has_value(); }));
+        EXPECT_EQ(*std::exchange(starts, {}), !effects.empty());
+        closeAllWindows();
+        state->entries.clear();
+    }
+}
+
 // The songs are skipped by a rule, or by the user.
 TEST_F(NamingDialogs, ANewPictureReplacesTheOldOneOfSkippedSongs)
 {

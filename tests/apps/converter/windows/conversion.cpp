@@ -1377,6 +1377,24 @@ TEST_F(ConverterWindow, LeavesOutOriginalsThatAnotherProcessMayHaveReplaced)
     EXPECT_EQ(checkAll("No To All"), (std::multiset<std::string>{"Maybe done"}));
 }
 
+TEST_F(ConverterWindow, AddsMissingReplayGainThoughNothingElseIsConverted)
+{
+    const auto countGains = [this] { return home.Run("grep -li replaygain_track_gain out/*.mp3 | wc -l"); };
+    setDefaultFormat(L"mp3 (Lame)", {{L"ReplayGain", L""}});
+    startBlockedConversion(2);
+    home.Run("touch next");   // one encoder continues
+    ASSERT_TRUE(waitForText("2 out of 2 files"));
+    press("cancel");
+    waitForPanel<ZKTStatusLogDialog>();
+    EXPECT_EQ(countGains(), "0\n");
+    home.Run("touch go; for n in 0 1; do [ -e out/$n.mp3 ] || touch out/$n.mp3; done");
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    answer("No To All");
+    EXPECT_TRUE(waitUntil([&] { return countGains() == "1\n"; }));
+}
+
 // When the conversion is started again, its finished songs are skipped, and so are their pictures.
 TEST_F(ConverterWindow, OffersToMoveThePicturesThatACancelledConversionHasLeft)
 {
