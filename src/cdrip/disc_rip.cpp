@@ -511,9 +511,11 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
     if (readResult.VerifiedTrack != 0)
         checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
     for (STTrackEncoder &output : track.lstTrackEncoders)
-        output.Audio = {
-            readResult.FaultyFrames,    readResult.CRC, DescribeReader(rip_), readResult.HasUnmendedGaps, 0,
-            !readResult.HasUnreadFrames};
+        output.Audio = {.FaultyFrames = readResult.FaultyFrames,
+                        .CRC = readResult.CRC,
+                        .Reader = DescribeReader(rip_),
+                        .HasUnmendedGaps = readResult.HasUnmendedGaps,
+                        .IsWhole = !readResult.HasUnreadFrames};
     if (std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)) {
         // The window marks the track according to the file that it has.
         const STTrackEncoder &kept = track.lstTrackEncoders[0];

@@ -103,8 +103,9 @@ bool CanBeCopied(const ZKTMultiEncEntry &output)
 bool IsChangedSince(const XStr &output, const XStr &original, uint64_t pictureTime)
 {
     const uint64_t written = GetFileModificationTime(output), changed = GetFileModificationTime(original);
-    const bool hasOwnTime = written > changed + FileTimePrecision;
-    return changed > written + FileTimePrecision || (hasOwnTime && pictureTime > written + FileTimePrecision);
+    const bool hasOwnTime = written >= changed + FileTimePrecision;
+    return changed >= written + FileTimePrecision ||
+           (hasOwnTime && pictureTime >= written + FileTimePrecision);
 }
 
 bool KeepContents(const DSPChain &effects)
