@@ -163,9 +163,7 @@ bool ZKTBatch::deletesSourcesAtEnd() const
 bool ZKTBatch::movesFilesAtEnd() const
 {
     return std::ranges::any_of(spec_.encoders, [](const ZKTMultiEncEntry &encoder) {
-        return std::ranges::any_of(encoder.dspEffects, [](const ChainEffect &effect) {
-            return GetEffectProperty(effect, Property::MovesFilesAtEnd).has_value();
-        });
+        return encoder.hasEffect(Property::MovesFilesAtEnd);
     });
 }
 

@@ -136,10 +136,7 @@ size_t ZKTCheckFilenamesState::numItemsChecked() const
 bool ZKTCheckFilenamesState::completesStoppedRun() const
 {
     const auto isMeasured = [this](const auto &song) {
-        return song.mayLackGain &&
-               std::ranges::any_of(encoders[song.encoder].dspEffects, [](const ChainEffect &effect) {
-                   return GetEffectProperty(effect, Property::MeasuringPass).has_value();
-               });
+        return song.mayLackGain && encoders[song.encoder].hasEffect(Property::MeasuringPass);
     };
     return std::ranges::any_of(skipped, isMeasured) ||
            std::ranges::any_of(entries, [&](const ZKTCheckFileNamesEntry &entry) {

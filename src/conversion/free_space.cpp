@@ -33,13 +33,6 @@ std::optional<DiskSpace> FreeSpaceFor(const XFileName &file)
 namespace
 {
 
-bool DeletesSources(const ZKTMultiEncEntry &encoder)
-{
-    return std::ranges::any_of(encoder.dspEffects, [](const ChainEffect &effect) {
-        return GetEffectProperty(effect, Property::DeletesSource).has_value();
-    });
-}
-
 bool HasKnownSize(const QXConversionEntry &entry)
 {
     return WritesFile(entry.urlTo) && entry.estimatedSize > 0;
@@ -79,7 +72,9 @@ std::map<Disk, Outputs> GroupByDisk(const QXConversionSpec &spec, const MountedV
 
 bool DeletesSourcesOn(const Disk &disk, const QXConversionSpec &spec, const MountedVolumes &volumes)
 {
-    if (std::ranges::none_of(spec.encoders, DeletesSources))
+    if (std::ranges::none_of(spec.encoders, [](const ZKTMultiEncEntry &encoder) {
+            return encoder.hasEffect(Property::DeletesSource);
+        }))
         return false;
     std::set<XStr> folders;
     return std::ranges::any_of(spec.entries, [&](const QXConversionEntry &entry) {

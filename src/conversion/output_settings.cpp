@@ -94,6 +94,13 @@ XStr ZKTMultiEncEntry::namingPattern() const
                                                                                            : XStr();
 }
 
+bool ZKTMultiEncEntry::hasEffect(std::wstring_view property) const
+{
+    return std::ranges::any_of(dspEffects, [&](const ChainEffect &effect) {
+        return GetEffectProperty(effect, property).has_value();
+    });
+}
+
 XStr ZKTMultiEncEntry::explainMissingPlaylistFolder() const
 {
     if (!encoderDesc() || !writesIntoFolder())   // without new songs, there is no playlist

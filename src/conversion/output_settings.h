@@ -18,6 +18,7 @@ struct ZKTMultiEncEntry {
     void updateNamingVariables();   // copies the values that naming patterns can use
     // Returns the pattern that names the written files, or those that a task moves. Empty if none does.
     XStr namingPattern() const;
+    bool hasEffect(std::wstring_view property) const;   // with this property
     // Explains why an effect can't reach the folder for its playlist. Empty if it can.
     XStr explainMissingPlaylistFolder() const;
     // Returns the size of the file with its pictures; 0: unknown.

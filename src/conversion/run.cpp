@@ -413,11 +413,7 @@ bool ConversionRun::HasLostSource(const QXConversionEntry &entry) const
 
 bool ConversionRun::HasDeletedSource(const QXConversionEntry &entry) const
 {
-    return std::ranges::any_of(spec_.encoders[entry.encoder].dspEffects,
-                               [](const ChainEffect &effect) {
-                                   return GetEffectProperty(effect, Property::DeletesSource).has_value();
-                               }) &&
-           HasLostSource(entry);
+    return spec_.encoders[entry.encoder].hasEffect(Property::DeletesSource) && HasLostSource(entry);
 }
 
 // A disk that is back, for example after a pause, may lack the ends of the files that were written before.

@@ -106,9 +106,7 @@ static std::vector<bool> FindEffects(const QXConversionSpec &run, Property::Name
 {
     std::vector<bool> found;
     for (const ZKTMultiEncEntry &encoder : run.encoders)
-        found.push_back(std::ranges::any_of(encoder.dspEffects, [&](const ChainEffect &effect) {
-            return GetEffectProperty(effect, property).has_value();
-        }));
+        found.push_back(encoder.hasEffect(property));
     return found;
 }
 

@@ -1395,6 +1395,25 @@ TEST_F(ConverterWindow, AddsMissingReplayGainThoughNothingElseIsConverted)
     EXPECT_TRUE(waitUntil([&] { return countGains() == "1\n"; }));
 }
 
+// Each format has its own effects.
+TEST_F(ConverterWindow, SaysThatFinishedSongsWillHaveNoReplayGain)
+{
+    setDefaultFormat(L"mp3 (Lame)", {{L"ReplayGain", L""}});
+    startBlockedConversion(2);
+    home.Run("touch next");   // one encoder continues
+    ASSERT_TRUE(waitForText("2 out of 2 files"));
+    press("cancel");
+    waitForPanel<ZKTStatusLogDialog>();
+    home.Run("touch go");
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    chooseItem(host, "encoder", "Wave");
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("They have no ReplayGain yet"));
+    checkLooks(waitForSheet(), "converter-songs-without-replaygain");
+    answer("Cancel");
+}
+
 // When the conversion is started again, its finished songs are skipped, and so are their pictures.
 TEST_F(ConverterWindow, OffersToMoveThePicturesThatACancelledConversionHasLeft)
 {

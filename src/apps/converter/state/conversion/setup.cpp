@@ -1,9 +1,11 @@
 #include "apps/converter/state/conversion/setup.h"
 
 #include "apps/converter/state/batch/selection.h"
+#include "conversion/unsafe_outputs.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/text/text_tools.h"
+#include "engine/properties.h"
 #include "engine/queries/media_format_filter.h"
 #include "tags/playlists/playlist.h"
 #include "ui/models/main_thread.h"
@@ -203,6 +205,21 @@ std::vector<QXConvertSource> findSourcesFinishedOtherwise(const std::vector<Sour
         return output.settings->encoder == encoder.encoder &&
                output.settings->namingPattern() == encoder.namingPattern();
     });
+}
+
+bool staysWithoutReplayGain(const std::vector<SourceToConvert> &sources,
+                            const std::vector<ZKTMultiEncEntry> &encoders)
+{
+    const auto isMeasured = [](const ZKTMultiEncEntry &encoder) {
+        return encoder.hasEffect(Property::MeasuringPass);
+    };
+    const UnsafeOutputs outputs;
+    return std::ranges::none_of(encoders, isMeasured) &&
+           std::ranges::any_of(sources, [&](const SourceToConvert &source) {
+               return std::ranges::any_of(source.finished, [&](const QXFinishedSource::Output &output) {
+                   return outputs.MayLackGain(output.path, source.source2.urlPerceived());
+               });
+           });
 }
 
 XStrList withoutAccompanyingFiles(const XStrList &locations)

@@ -69,6 +69,10 @@ std::vector<QXConvertSource> findSourcesFinishedElsewhere(const std::vector<Sour
 // Returns those that it has converted to another format, or whose files have the names of another pattern.
 std::vector<QXConvertSource> findSourcesFinishedOtherwise(const std::vector<SourceToConvert> &sources,
                                                           const std::vector<ZKTMultiEncEntry> &encoders);
+// Whether some of its files still lack the ReplayGain that its effects add at the end, and no encoder has
+// such an effect now.
+bool staysWithoutReplayGain(const std::vector<SourceToConvert> &sources,
+                            const std::vector<ZKTMultiEncEntry> &encoders);
 // Leaves out files that usually accompany the audio files of an album, such as pictures and logs. If there
 // are no audio files, all locations are kept.
 XStrList withoutAccompanyingFiles(const XStrList &locations);

@@ -265,9 +265,7 @@ static bool keepsSources(const XStr &batchProfile)
     const ZKTConfig config(batchProfile);
     return std::ranges::all_of(config.activeProfile()->multiEncoders(), [](const ZKTMultiEncEntry &encoder) {
         return encoder.encoderDesc() && encoder.encoderDesc()->outputsFiles &&
-               std::ranges::none_of(encoder.dspEffects, [](const ChainEffect &effect) {
-                   return GetEffectProperty(effect, Property::DeletesSource).has_value();
-               });
+               !encoder.hasEffect(Property::DeletesSource);
     });
 }
 

@@ -426,11 +426,12 @@ void ZKTPreConvertDialog::checkDestinations()
             if (problem.isEmpty() && !(advice = toQ(output.explainMissingPlaylistFolder())).isEmpty())
                 problem = "The folder for the playlist is missing.";
         post([=, this, elsewhere = findSourcesFinishedElsewhere(repeatedRun, outputs),
-              otherwise = findSourcesFinishedOtherwise(repeatedRun, outputs)] {
+              otherwise = findSourcesFinishedOtherwise(repeatedRun, outputs),
+              lackGain = staysWithoutReplayGain(repeatedRun, outputs)] {
             resetConvertButton();
             if (!problem.isEmpty())
                 return tell(this, problem, advice);
-            elsewhere.empty() ? confirmEarlierSettings(otherwise, start)
+            elsewhere.empty() ? confirmEarlierSettings(otherwise, lackGain, start)
                               : confirmFinishedSources(elsewhere, start);
         });
     });
@@ -455,15 +456,16 @@ void ZKTPreConvertDialog::confirmFinishedSources(const std::vector<QXConvertSour
 
 // Otherwise, who stops a conversion to correct the format or the names would get both.
 void ZKTPreConvertDialog::confirmEarlierSettings(const std::vector<QXConvertSource> &finished,
-                                                 std::function<void()> confirmed)
+                                                 bool lackReplayGain, std::function<void()> confirmed)
 {
     if (finished.empty())
         return confirmed();
     offerFinishedSources(
         finished,
         QString("Some songs of this conversion have another format or other names: %1.").arg(finished.size()),
-        "They were finished before the settings were changed. These files stay, also if the songs are "
-        "converted again.",
+        QString("They were finished before the settings were changed. These files stay, also if the songs "
+                "are converted again.") +
+            (lackReplayGain ? " They have no ReplayGain yet, and won't get any without that effect." : ""),
         false, std::move(confirmed));
 }
 

@@ -55,7 +55,7 @@ private:
     void checkDestinations();
     void confirmFinishedSources(const std::vector<QXConvertSource> &elsewhere,
                                 std::function<void()> confirmed);
-    void confirmEarlierSettings(const std::vector<QXConvertSource> &finished,
+    void confirmEarlierSettings(const std::vector<QXConvertSource> &finished, bool lackReplayGain,
                                 std::function<void()> confirmed);
     void offerFinishedSources(const std::vector<QXConvertSource> &finished, const QString &question,
                               const QString &explanation, bool convertsByDefault,
