@@ -539,6 +539,15 @@ TEST_F(ConverterWindow, AsksBeforeItAddsSongsToTheLastPlaylist)
     answer("Convert and Add");
     finish();
     EXPECT_EQ(home.Run("grep -c wav out/Bus.m3u8"), "3\n");
+
+    // Existing songs are only added if they are overwritten, which must not happen unnoticed.
+    home.Run("sed -i /2.wav/d out/Bus.m3u8");
+    convert("in/2.flac");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("New songs will be added to \"Bus.m3u8\"."));
+    answer("Cancel");
+    waitForPanel<ZKTPreConvertDialog>()->panelCancel();
+    convert("in/3.flac");
+    answer("No To All");
 }
 
 TEST_F(ConverterWindow, NamesThePlaylistThatGetsTheSongsOfAnotherFormat)

@@ -6,8 +6,10 @@
 #include "apps/converter/windows/conversion/progress_dialog.h"
 #include "conversion/free_space.h"
 #include "core/application.h"
+#include "core/files/file_numbers.h"
 #include "core/files/paths.h"
 #include "naming/friendly_names.h"
+#include "tags/playlists/playlist.h"
 #include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
@@ -255,35 +257,55 @@ static void confirmDividedAlbums(const CheckedFileNames &names, ZKTPanelHostBase
         advice + "\n\n" + describeFolders(albums, host, "more album"), "Convert Anyway", done);
 }
 
+// Returns whether a playlist lacks songs that the encoder will write, in whatever format they are listed.
+static bool lacksSongs(const XStr &playlist, const ZKTCheckFilenamesState &names, size_t encoder)
+{
+    FileNumbers numbers;
+    std::set<size_t> listed;
+    for (const XStr &song : ReadPlaylistFile(playlist))
+        listed.insert(numbers.Of(RemoveFileExtension(song)));
+    return std::ranges::any_of(names.entries, [&](const ZKTCheckFileNamesEntry &entry) {
+        return entry.encoder == encoder &&
+               !listed.contains(numbers.Of(RemoveFileExtension(entry.destination)));
+    });
+}
+
 // Otherwise, a playlist that the user once put together would grow with each conversion. That of a batch
-// profile belongs to it, and a repeated run has asked already. If all songs exist, the question about them
-// also lists the playlist.
+// profile belongs to it, and a repeated run has asked already.
 static void confirmKeptPlaylists(ConversionSetup &setup, const CheckedFileNames &names,
                                  ZKTPanelHostBase *host, std::function<void(bool start)> done)
 {
-    QStringList playlists;
+    std::vector<std::pair<XStr, size_t>> playlists;   // with their encoders
     for (const ZKTCheckFileNamesEntry &entry : names->entries) {
         const DSPChain &effects = names->encoders[entry.encoder].dspEffects;
         if (std::ranges::find_first_of(effects, setup.keptPlaylists) == effects.end())
             continue;
         for (const XStr &path : entry.batchFiles)
             if (names->alreadyExists.contains(path))
-                playlists += '"' + toQ(GetFileName(path)) + '"';
+                playlists.emplace_back(path, entry.encoder);
     }
-    const bool hasNewSong = std::ranges::any_of(names->entries, [&](const ZKTCheckFileNamesEntry &entry) {
-        return !names->alreadyExists.contains(entry.destination);
-    });
-    if (playlists.isEmpty() || !hasNewSong || !setup.batchProfile().IsEmpty() || setup.repeatsRun() ||
+    if (playlists.empty() || !setup.batchProfile().IsEmpty() || setup.repeatsRun() ||
         !names->unnamedSources.IsEmpty())
         return done(true);
-    ask(host, "New songs will be added to " + playlists.join(" and ") + ".",
-        "That was chosen for an earlier conversion. To change it, cancel and edit the effect \"Playlist "
-        "Writer\".",
-        "Convert and Add", [&setup, done](bool start) {
-            if (start)
-                setup.keptPlaylists.clear();
-            done(start);
-        });
+    const auto onAnswer = [&setup, done](bool start) {
+        if (start)
+            setup.keptPlaylists.clear();
+        done(start);
+    };
+    runInBackground(host->currentPanel().get(), [=]() -> std::function<void()> {
+        QStringList growing;
+        for (const auto &[path, encoder] : playlists)
+            if (lacksSongs(path, *names, encoder))
+                growing += '"' + toQ(GetFileName(path)) + '"';
+        if (growing.isEmpty())
+            return [=] { done(true); };
+        return [=] {
+            ask(host, "New songs will be added to " + growing.join(" and ") + ".",
+                "That was chosen for an earlier conversion. To change it, cancel and edit the effect "
+                "\"Playlist Writer\".",
+                "Convert and Add", onAnswer);
+        };
+    });
 }
 
 void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &dialog)
