@@ -11,6 +11,11 @@ static XStr ActiveProfileSetting(const XStr &batchProfile)
     return L"zKTLastCodec" + batchProfile;
 }
 
+static XStr BatchPlaylistsSetting(const XStr &batchProfile)
+{
+    return L"zKTBatchPlaylists" + batchProfile;
+}
+
 ZKTConfig::ZKTConfig(XStr batchConverterProfile) : batchProfile_(std::move(batchConverterProfile))
 {
     const XStr root = BuildSettingsKeyPath();
@@ -86,6 +91,18 @@ bool ZKTConfig::saveAll() const
     return transaction.Commit();
 }
 
+DSPChain ZKTConfig::batchPlaylists() const
+{
+    return ParseDSPChain(XRegistry::GetString(BatchPlaylistsSetting(batchProfile_), SettingsHive,
+                                              BuildSettingsKeyPath().c_str()));
+}
+
+bool ZKTConfig::setBatchPlaylists(const DSPChain &effects) const
+{
+    return XRegistry::SetString(WriteDSPChain(effects), BatchPlaylistsSetting(batchProfile_), SettingsHive,
+                                BuildSettingsKeyPath().c_str());
+}
+
 bool ZKTConfig::cloneBatchConverterData(const XStr &from, const XStr &to)
 {
     ZKTConfig config(from);
@@ -93,14 +110,15 @@ bool ZKTConfig::cloneBatchConverterData(const XStr &from, const XStr &to)
     for (Profiles *profiles : {&config.encoderProfiles_, &config.userProfiles_})
         for (const auto &profile : *profiles)
             profile->batchProfileName = to;
-    return config.saveAll();
+    return config.setBatchPlaylists({}) && config.saveAll();
 }
 
 bool ZKTConfig::deleteBatchConverterData(const XStr &batchProfile)
 {
     const XStrList profiles = ZKTProfile::listStored();   // not possible during a transaction
     XRegistryTransaction transaction;
-    transaction.DeleteValue(ActiveProfileSetting(batchProfile), SettingsHive, BuildSettingsKeyPath().c_str());
+    for (const XStr &setting : {ActiveProfileSetting(batchProfile), BatchPlaylistsSetting(batchProfile)})
+        transaction.DeleteValue(setting, SettingsHive, BuildSettingsKeyPath().c_str());
     for (const XStr &name : profiles)
         ZKTProfile::deleteBatchData(name, batchProfile, transaction);
     return transaction.Commit();

@@ -562,9 +562,13 @@ TEST_F(Actions, KeepTheSongsOfAnotherDiscInAPlaylist)
 
 TEST_F(Actions, AddSongsAtTheEndOfAPlaylistWithATypedName)
 {
-    folder.Run("for i in 1 2 3 4; do flac -s -T title=T$i in.wav -o in/$i.flac; done");
-    for (const std::vector<std::string> &sources : std::vector<std::vector<std::string>>{
-             {"4.flac"}, {"2.flac"}, {"1.flac", "2.flac", "3.flac"}, {"2.flac", "4.flac"}}) {
+    folder.Run("for i in 0 1 2 3 4; do flac -s -T title=T$i in.wav -o in/$i.flac; done");
+    for (const std::vector<std::string> &sources :
+         std::vector<std::vector<std::string>>{{"4.flac"},
+                                               {"2.flac"},
+                                               {"1.flac", "2.flac", "3.flac"},
+                                               {"2.flac", "4.flac"},
+                                               {"0.flac", "1.flac", "2.flac", "3.flac", "4.flac"}}) {
         QXConversionSpec spec = MakeSpec(sources, L"WavPack", {{L"Playlist Writer", L"-filename=Bus"}});
         for (QXConversionEntry &entry : spec.entries) {
             entry.replaceable.Add(entry.urlTo);
@@ -572,7 +576,7 @@ TEST_F(Actions, AddSongsAtTheEndOfAPlaylistWithATypedName)
         }
         EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
     }
-    EXPECT_EQ(folder.Run("echo $(grep -ho '^[0-9]' out/*.m3u)"), "4 2 1 3\n");
+    EXPECT_EQ(folder.Run("echo $(grep -ho '^[0-9]' out/*.m3u)"), "4 2 1 3 0\n");
 }
 
 TEST_F(Actions, KeepSongsOnAMissingDiskInAPlaylistWithATypedName)

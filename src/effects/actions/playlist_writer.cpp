@@ -22,6 +22,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <utility>
 
 namespace
 {
@@ -219,17 +220,31 @@ void AdoptOrder(Playlist &entries, const Playlist &old, FileNumbers &numbers)
         entries[newOrder[i]] = before[oldOrder[i]];
 }
 
+// Returns whether the songs that both lists have are in the same order.
+bool HaveSameOrder(const Playlist &first, const Playlist &second, FileNumbers &numbers)
+{
+    std::map<size_t, size_t> places;
+    for (size_t i = 0; i < first.size(); ++i)
+        places.emplace(SongOf(first[i], numbers), i);
+    size_t last = 0;
+    return std::ranges::all_of(second, [&](const NTag &entry) {
+        const auto place = places.find(SongOf(entry, numbers));
+        return place == places.end() || std::exchange(last, place->second) <= place->second;
+    });
+}
+
 // Puts new songs behind those that the playlist has already, which keep their order. If an earlier run was
-// interrupted, the playlist only lacks some songs of this one: these get their places.
-void AddToEnd(Playlist &entries, const Playlist &old, FileNumbers &numbers)
+// interrupted, the playlist has the order of this one, and only lacks some of its songs: these get their
+// places.
+void AddToEnd(Playlist &entries, const Playlist &converted, const Playlist &old, FileNumbers &numbers)
 {
     AdoptOrder(entries, old, numbers);
-    std::set<size_t> listed, converted;
+    std::set<size_t> listed, songs;
     for (const NTag &entry : old)
         listed.insert(SongOf(entry, numbers));
     for (const NTag &entry : entries)
-        converted.insert(SongOf(entry, numbers));
-    if (!std::ranges::includes(converted, listed))
+        songs.insert(SongOf(entry, numbers));
+    if (!std::ranges::includes(songs, listed) || !HaveSameOrder(converted, old, numbers))
         std::ranges::stable_partition(
             entries, [&](const NTag &entry) { return listed.contains(SongOf(entry, numbers)); });
 }
@@ -502,14 +517,14 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &wr
         reportLeftOut(*leftOut);
         return hasAllFiles;
     }
-    const size_t songs = entries.size();
+    const Playlist converted = entries;
     const ReplaceableFiles replaceable = FindReplaceable(path, entries, skipped, batch.Replaceable, numbers);
-    reportLeftOut(songs - entries.size());
+    reportLeftOut(converted.size() - entries.size());
     const XStr replaced = FindReplaced(path, replaceable);
     const Playlist old = ReadPlaylist(replaced);
     AdoptComments(entries, old, numbers);
     if (hasTypedName)
-        AddToEnd(entries, old, numbers);
+        AddToEnd(entries, converted, old, numbers);
     AddOlderEntries(entries, old, numbers, !hasTypedName);
     const bool utf8 = HasUTF8Letters(replaced);
     const bool isWritten = CreateFolderPath(GetParentFolder(path)) &&

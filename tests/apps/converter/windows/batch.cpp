@@ -461,6 +461,41 @@ TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesFolders)
     EXPECT_EQ(stored(), XStrList{all[0].c_str()});
 }
 
+// It starts with the settings in use, which may have been chosen for a playlist of a few songs.
+TEST_F(BatchConverterWindow, AsksOnceBeforeAProfileExtendsAPlaylist)
+{
+    for (const char *name : {"A/a", "B/b", "C/c"})
+        makeSong(std::string("Music/") + name + ".flac");
+    setDefaultFormat(L"Wave", {{L"Playlist Writer", L"-filename=Party -type=m3u8"}});
+    host = ZKTPanelHostBase::findLauncher();
+    press("batchConverter");
+    waitForPanel<ZKTBatchConvertDialog>();
+    const auto convert = [&](const char *folder) {
+        toggle("folders", openFolder(folder));
+        press("convert");
+        waitForPanel<ZKTPreConvertDialog>();
+        press("convert");
+    };
+    const auto finish = [&] {
+        ASSERT_TRUE(waitForText("Converted"));
+        press("finish");
+        waitForPanel<ZKTBatchConvertDialog>();
+    };
+    convert("Music/A");
+    finish();
+    chooseItem(host, "profile", "Create Profile");
+    QTest::keyClicks(find(waitForSheet(), "name"), "Car");
+    answer("Create");
+    convert("Music/B");
+    answer("Convert and Add");
+    answer("No To All");
+    finish();
+    convert("Music/C");
+    answer("No To All");
+    finish();
+    EXPECT_EQ(home.Run("grep -c wav out/Party.m3u8"), "3\n");
+}
+
 TEST_F(BatchConverterWindow, RemembersTheWidthOfTheFoldersAndTheSorting)
 {
     const auto reopen = [&] {

@@ -34,7 +34,9 @@ public:
     ZKTConfig config;
     XStrList notes;                // for the log, about files that are no sources
     bool hasNewLocation = false;   // the user has chosen the output location for this conversion
-    DSPChain keptPlaylists;   // the effects of findNamedPlaylists that were chosen for an earlier conversion
+    // The effects of findNamedPlaylists that were chosen for an earlier conversion, but not for the batch
+    // profile.
+    DSPChain keptPlaylists;
 
     const XStr &batchProfile() const { return batchProfile_; }
     QXFileInfoCache &infoCache() const { return *infoCache_; }   // in the order of the entries

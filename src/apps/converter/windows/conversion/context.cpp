@@ -270,11 +270,18 @@ static bool lacksSongs(const XStr &playlist, const ZKTCheckFilenamesState &names
     });
 }
 
-// Otherwise, a playlist that the user once put together would grow with each conversion. That of a batch
-// profile belongs to it, and a repeated run has asked already.
+// Otherwise, a playlist that the user once put together would grow with each conversion. A batch profile asks
+// only once, since it may be there to update a playlist. A repeated run has asked already.
 static void confirmKeptPlaylists(ConversionSetup &setup, const CheckedFileNames &names,
                                  ZKTPanelHostBase *host, std::function<void(bool start)> done)
 {
+    if (setup.repeatsRun() || !names->unnamedSources.IsEmpty())
+        return done(true);
+    const auto start = [&setup, done] {
+        if (!setup.batchProfile().IsEmpty())   // if this fails, it only asks again
+            (void)setup.config.setBatchPlaylists(findNamedPlaylists(*setup.config.activeProfile()));
+        done(true);
+    };
     std::vector<std::pair<XStr, size_t>> playlists;   // with their encoders
     for (const ZKTCheckFileNamesEntry &entry : names->entries) {
         const DSPChain &effects = names->encoders[entry.encoder].dspEffects;
@@ -284,26 +291,25 @@ static void confirmKeptPlaylists(ConversionSetup &setup, const CheckedFileNames 
             if (names->alreadyExists.contains(path))
                 playlists.emplace_back(path, entry.encoder);
     }
-    if (playlists.empty() || !setup.batchProfile().IsEmpty() || setup.repeatsRun() ||
-        !names->unnamedSources.IsEmpty())
-        return done(true);
-    const auto onAnswer = [&setup, done](bool start) {
-        if (start)
-            setup.keptPlaylists.clear();
-        done(start);
-    };
-    runInBackground(host->currentPanel().get(), [=]() -> std::function<void()> {
+    if (playlists.empty())
+        return start();
+    runInBackground(host->currentPanel().get(), [=, &setup]() -> std::function<void()> {
         QStringList growing;
         for (const auto &[path, encoder] : playlists)
             if (lacksSongs(path, *names, encoder))
                 growing += '"' + toQ(GetFileName(path)) + '"';
         if (growing.isEmpty())
-            return [=] { done(true); };
-        return [=] {
+            return start;
+        return [=, &setup] {
             ask(host, "New songs will be added to " + growing.join(" and ") + ".",
                 "That was chosen for an earlier conversion. To change it, cancel and edit the effect "
                 "\"Playlist Writer\".",
-                "Convert and Add", onAnswer);
+                "Convert and Add", [=, &setup](bool accepted) {
+                    if (!accepted)
+                        return done(false);
+                    setup.keptPlaylists.clear();
+                    start();
+                });
         };
     });
 }

@@ -145,6 +145,8 @@ void ZKTPreConvertDialog::showProfile()
     effects_->onHostEncoder(output.encoderDesc());
     keptSourceChanges_ = findSourceChanges(*setup_->config.activeProfile(), true);
     setup_->keptPlaylists = findNamedPlaylists(*setup_->config.activeProfile());
+    for (const ChainEffect &effect : setup_->config.batchPlaylists())
+        std::erase(setup_->keptPlaylists, effect);
     onOutputChanged(false);
 }
 
