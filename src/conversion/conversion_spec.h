@@ -79,6 +79,7 @@ struct QXConversionSpec {
     std::vector<ZKTMultiEncEntry> encoders;
     size_t keptByRules = 0;   // existing outputs that a rule such as "Destination is Newer than Source" keeps
     size_t songsInOtherFormats = 0;   // as in ZKTCheckFilenamesState
+    size_t playlistsLeftOut = 0;      // that lie in the folders of the sources, but not beside songs
     XStrList notes;   // for the user, about sources without an entry and files that are not copied
 
     size_t copyCount() const

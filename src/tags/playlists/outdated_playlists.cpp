@@ -60,7 +60,7 @@ public:
             std::error_code ignored;   // an entry of unknown type is no folder
             if (!entry->is_symlink(ignored) && entry->is_directory(ignored))
                 subfolders.push_back(path);
-            else if (IsOneOfNoCase(GetFileExtension(path), {L".m3u", L".m3u8", L".pls", L".cue"}))
+            else if (IsPlaylist(path) || IsCueSheet(path))
                 SearchPlaylist(path);
         }
         return subfolders;

@@ -172,6 +172,11 @@ XStr ResolveEntry(XStr name, XStr base)
                : ResolveRelative(std::move(name), std::move(base));
 }
 
+bool IsPlaylist(const XStr &path)
+{
+    return IsOneOfNoCase(GetFileExtension(path), {L".m3u", L".m3u8", L".pls"});
+}
+
 XStrList ReadPlaylistFile(const XStr &path)
 {
     constexpr int64_t maxSize = 16 << 20;

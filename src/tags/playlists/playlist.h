@@ -34,5 +34,6 @@ XStr SecondsToLength(const XStr &seconds);
 // Returns the path or URL of an entry. base is the folder or the URL of the playlist. A playlist from the
 // internet can contain only http and https URLs; other entries return an empty text.
 XStr ResolveEntry(XStr name, XStr base);
+bool IsPlaylist(const XStr &path);   // of a format that ReadPlaylistFile reads
 // Returns the paths and URLs in an M3U or PLS file; nothing if it can't be read.
 XStrList ReadPlaylistFile(const XStr &path);

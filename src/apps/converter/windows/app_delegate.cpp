@@ -12,6 +12,7 @@
 #include "core/files/paths.h"
 #include "engine/module_lookup.h"
 #include "net/media_file.h"
+#include "tags/playlists/playlist.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/models/urls.h"
@@ -72,7 +73,7 @@ void showFiles(const XStrList &locations, ZKTPanelHostBase *host, const PanelPtr
     clQxDecoder decoder;
     for (const XStr &location : withoutAccompanyingFiles(locations)) {
         bool isReadable = XMediaFile::IsURL(location);
-        if (!isReadable && isPlaylist(location)) {   // others were replaced by their songs
+        if (!isReadable && IsPlaylist(location)) {   // others were replaced by their songs
             emptyPlaylists.Add(GetFileName(location));
             continue;
         }

@@ -461,6 +461,23 @@ TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesFolders)
     EXPECT_EQ(stored(), XStrList{all[0].c_str()});
 }
 
+TEST_F(BatchConverterWindow, TellsOfPlaylistsThatWereLeftOut)
+{
+    makeSong("Music/A/a.flac");
+    home.Run("mkdir Music/Lists; touch Music/Lists/1.m3u Music/Lists/2.m3u8 Music/A/album.m3u");
+    setDefaultFormat(L"Wave");
+    host = ZKTPanelHostBase::findLauncher();
+    press("batchConverter");
+    waitForPanel<ZKTBatchConvertDialog>();
+    for (const char *const folder : {"Music/A", "Music/Lists"})
+        toggle("folders", openFolder(folder));
+    press("convert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    EXPECT_TRUE(waitForText("Playlists that were left out: 2."));
+    checkLooks(host, "converter-progress-playlists");
+}
+
 // It starts with the settings in use, which may have been chosen for a playlist of a few songs.
 TEST_F(BatchConverterWindow, AsksOnceBeforeAProfileExtendsAPlaylist)
 {

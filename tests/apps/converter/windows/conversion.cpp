@@ -10,11 +10,13 @@
 #include "support/loop_disk.h"
 #include "support/small_disk.h"
 #include "ui/models/main_thread.h"
+#include "ui/models/urls.h"
 #include "ui/pages/effect_list_pane.h"
 #include "ui/panels/stored_log.h"
 #include "ui/tageditor/edit_tags.h"
 #include "ui/toolkit/table_view.h"
 
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPushButton>
@@ -173,6 +175,13 @@ TEST_F(ConverterWindow, ConvertsTheSongsOfADroppedPlaylist)
     }
     host = ZKTAppDelegate::newLauncher();
     drop({song.c_str(), at("lists/a.m3u").c_str()});
+    EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "2 files");
+    host = ZKTAppDelegate::newLauncher();
+    press("musicConverter");
+    auto *const dialog = qobject_cast<QFileDialog *>(waitForSheet());
+    dialog->selectUrl(urlFromLocation(at("lists/a.m3u")));
+    static_cast<QDialog *>(dialog)->accept();
+    waitForPanel<ZKTPreConvertDialog>();
     EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "2 files");
     home.Run("mv lists/a.m3u lists/c.pls in");
     host = ZKTAppDelegate::newLauncher();

@@ -3,6 +3,7 @@
 #include "apps/converter/state/batch/selection.h"
 #include "core/files/files.h"
 #include "core/files/packages.h"
+#include "tags/playlists/playlist.h"
 #include "ui/models/text.h"
 
 #include <algorithm>
@@ -95,17 +96,20 @@ int FolderReader::forEachEntry(const XStr &folder, Visit visit) const
 FolderListing FolderReader::list(const XStr &folder) const
 {
     std::vector<XStr> folders, files, hidden;
+    size_t playlists = 0;
     const int error = forEachEntry(folder, [&](XStr name, bool isFolder) {
         const bool isHidden = !showHidden_ && name.StartsWith(L".");
         if (isFolder)
             folders.push_back(std::move(name));
         else if (formats_.isMediaFile(name) && !(isHidden && name.StartsWith(L"._")))   // Macs write these
             (isHidden ? hidden : files).push_back(std::move(name));
+        else
+            playlists += !isHidden && IsPlaylist(name);
         return true;
     });
     if (error)
         return {error, {}, {}};
-    return {0, sortedPaths(folder, std::move(folders)), sortedPaths(folder, std::move(files)),
+    return {0, sortedPaths(folder, std::move(folders)), sortedPaths(folder, std::move(files)), playlists,
             sortedPaths(folder, std::move(hidden))};
 }
 

@@ -9,6 +9,7 @@ struct FolderListing {
     int error = 0;   // errno; if it is set, the lists are empty
     XStrList folders;
     XStrList audioFiles;
+    size_t playlists = 0;
     XStrList hiddenFiles = {};   // audio files that are not shown, since their names begin with a dot
 };
 

@@ -55,6 +55,8 @@ struct Walk {
         if (listing.error && listing.error != ENOENT)
             result.unreadable.Add(folder);
         const bool checksAll = state == FolderState::Recursive || state == FolderState::NonRecursive;
+        if (checksAll && listing.audioFiles.IsEmpty())
+            result.playlists += listing.playlists;
         const bool filters = filter.active();
         for (XStr &file : listing.audioFiles) {
             if (filters)

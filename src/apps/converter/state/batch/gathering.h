@@ -10,6 +10,7 @@ struct GatheredFiles {
     XStrList missing;      // checked folders that do not exist, or are on a disk that is not mounted
     XStrList missingFiles;   // that were checked one by one, and are no longer in their folder
     XStrList hidden;         // audio files in checked folders whose names begin with a dot; they are left out
+    size_t playlists = 0;    // in checked folders without songs
     bool hasFilteredFiles = false;   // there are checked files that don't pass the filter
 };
 

@@ -118,16 +118,21 @@ QString notesText(const ConversionNotes &notes)
     return lines.join('\n');
 }
 
-QString existingSongsText(size_t keptByRules, size_t inOtherFormats)
+QString remarksText(const QXConversionSpec &spec)
 {
     QStringList notes;
-    if (keptByRules > 0)
+    if (spec.keptByRules > 0)
         notes << QString("Existing songs left as they are: %1. To make them again, for example with other "
                          "settings, remove the effect \"Conditional Encoding\" for one run.")
-                     .arg(keptByRules);
-    if (inOtherFormats > 0)
+                     .arg(spec.keptByRules);
+    if (spec.songsInOtherFormats > 0)
         notes << QString("Songs that are also there in another format: %1. Players may show them twice.")
-                     .arg(inOtherFormats);
+                     .arg(spec.songsInOtherFormats);
+    if (spec.playlistsLeftOut > 0 && spec.writesFiles())
+        notes << QString(
+                     "Playlists that were left out: %1. To take one along, drop it on the Music Converter's "
+                     "tile, and add the effect \"Playlist Writer\".")
+                     .arg(spec.playlistsLeftOut);
     return notes.join('\n');
 }
 

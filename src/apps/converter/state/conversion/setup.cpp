@@ -242,11 +242,6 @@ XStrList withoutAccompanyingFiles(const XStrList &locations)
     return kept;
 }
 
-bool isPlaylist(const XStr &location)
-{
-    return IsOneOfNoCase(GetFileExtension(location), {L".m3u", L".m3u8", L".pls"});
-}
-
 XStrList withSongsOfPlaylists(const XStrList &locations)
 {
     const QXMediaFormatFilter formats;
@@ -259,7 +254,7 @@ XStrList withSongsOfPlaylists(const XStrList &locations)
     XStrList songs;
     for (const XStr &location : locations) {
         const XStr folder = GetParentFolder(location);
-        XStrList listed = isPlaylist(location) ? ReadPlaylistFile(location) : XStrList();
+        XStrList listed = IsPlaylist(location) ? ReadPlaylistFile(location) : XStrList();
         if (albums.contains(folder) &&
             std::ranges::any_of(listed, [&](const XStr &song) { return GetParentFolder(song) == folder; }))
             listed.Clear();

@@ -20,6 +20,12 @@ struct FileChoices {
     XStr batchProfile = {};        // to which the naming belongs
 };
 
+// What the checked folders of the batch converter contain besides the sources.
+struct OtherFiles {
+    XStrList notes = {};    // for the log, about hidden files
+    size_t playlists = 0;   // in folders without songs, such as "Playlists"
+};
+
 // The settings of a conversion that has not started yet: its sources, the data that was read from them, and
 // the profiles that the user can choose from.
 class ConversionSetup
@@ -32,7 +38,7 @@ public:
 
     std::vector<ZKTPreConvertEntry> entries;
     ZKTConfig config;
-    XStrList notes;                // for the log, about files that are no sources
+    OtherFiles otherFiles;
     bool hasNewLocation = false;   // the user has chosen the output location for this conversion
     // The effects of findNamedPlaylists that were chosen for an earlier conversion, but not for the batch
     // profile.
@@ -78,7 +84,6 @@ bool staysWithoutReplayGain(const std::vector<SourceToConvert> &sources,
 // Leaves out files that usually accompany the audio files of an album, such as pictures and logs. If there
 // are no audio files, all locations are kept.
 XStrList withoutAccompanyingFiles(const XStrList &locations);
-bool isPlaylist(const XStr &location);   // of a format that withSongsOfPlaylists reads
 // Replaces playlists by what they list. That of an album stays if songs beside it are given, too: it only
 // accompanies them. Reads files.
 XStrList withSongsOfPlaylists(const XStrList &locations);

@@ -289,12 +289,14 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
     } else if (purpose == Purpose::List) {
         host()->setCurrentPanel(std::make_shared<ZKTBatchFileListDialog>(entries, self));
     } else if (purpose == Purpose::Convert) {
-        XStrList notes;
+        OtherFiles otherFiles = {.playlists = found.playlists};
         for (const XStr &path : found.hidden)
-            notes.Add(L"'" + path +
-                      L"' was left out, since its name begins with a dot, and the option \"Show hidden files "
-                      L"and folders\" is off.");
-        QXConvertContext::preConvertFrom(sourcesFromLocations(found.files), host(), self, {}, notes);
+            otherFiles.notes.Add(
+                L"'" + path +
+                L"' was left out, since its name begins with a dot, and the option \"Show hidden files "
+                L"and folders\" is off.");
+        QXConvertContext::preConvertFrom(sourcesFromLocations(found.files), host(), self, {},
+                                         std::move(otherFiles));
     } else if (found.files.Count() > 1) {
         join(found.files);
     } else {

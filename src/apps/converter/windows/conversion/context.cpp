@@ -30,26 +30,25 @@ void QXConvertContext::startOpenFileDialog(ZKTPanelHostBase *parent)
     const FileDialogOptions options = {
         .title = "Choose Files to Convert",
         .start = lastFolder.empty() ? GetKnownFolder(KnownFolder::Music) : PathFromOS(lastFolder),
-        .filters = {"Audio Files (" + toQ(QXMediaFormatFilter().dialogPatterns()) + ")"},
+        .filters = {"Audio Files (" + toQ(QXMediaFormatFilter().dialogPatterns()) +
+                    " *.m3u *.M3U *.m3u8 *.M3U8 *.pls *.PLS)"},
     };
     chooseFiles(parent, options, [parent](const XStrList &files) {
         if (files.IsEmpty())
             return;
         saveWindowState(SourceFolderKey, QByteArray::fromStdString(PathToOS(GetParentFolder(files[0]))));
-        ZKTPanelHostBase *const host =
-            parent->isCurrentPanelLauncher() ? parent : ZKTAppDelegate::newOrReusedWindow();
-        preConvertFrom(sourcesFromLocations(files), host, host->currentPanel());
+        openLocations(files, parent->isCurrentPanelLauncher() ? parent : ZKTAppDelegate::newOrReusedWindow());
     });
 }
 
 void QXConvertContext::preConvertFrom(std::vector<QXConvertSource> sources, ZKTPanelHostBase *host,
                                       PanelPtr invoker, std::vector<QXFinishedSource> repeatedRun,
-                                      const XStrList &notes, const XStr &batchProfile)
+                                      OtherFiles otherFiles, const XStr &batchProfile)
 {
     auto *const batch = ZKTBatchConvertDialog::rootOf(host);
     auto setup = std::make_unique<ConversionSetup>(
         std::move(sources), batch ? batch->profileName() : batchProfile, std::move(repeatedRun));
-    setup->notes = notes;
+    setup->otherFiles = std::move(otherFiles);
     if (batch)
         setup->restoreChoices(std::exchange(batch->fileChoices, {}));
     host->setCurrentPanel(std::make_shared<ZKTPreConvertDialog>(std::move(setup), std::move(invoker)));
@@ -318,13 +317,14 @@ void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &di
 {
     ZKTPanelHostBase *const host = dialog->host();
     const std::vector<ZKTMultiEncEntry> encoders = setup.config.activeProfile()->multiEncoders();
-    const auto onNamed = [host, dialog, notes = setup.notes,
+    const auto onNamed = [host, dialog, otherFiles = setup.otherFiles,
                           batchProfile = setup.batchProfile()](const CheckedFileNames &names) {
         confirmFileNames(names, host, [=](bool start) {
             if (!start)
                 return host->panelBacktraceTo(dialog);
             const auto spec = std::make_shared<QXConversionSpec>(names->takeSpec());
-            spec->notes.Append(notes);
+            spec->notes.Append(otherFiles.notes);
+            spec->playlistsLeftOut = otherFiles.playlists;
             confirmSpace(spec, host, [=](bool start) {
                 if (!start)
                     return host->panelBacktraceTo(dialog);

@@ -13,9 +13,9 @@ void startOpenFileDialog(ZKTPanelHostBase *parent);
 // Shows the pre-convert dialog. Its Cancel button returns to the invoker or, if there is none, closes the
 // window. In a window of the batch converter, the converter settings of its profile are used.
 // If a run is repeated for some of its sources, pass all of them, so that albums and playlists are complete.
-// The notes are shown in the log of the conversion.
+// The result of the conversion also tells of files that were left out.
 void preConvertFrom(std::vector<QXConvertSource> sources, ZKTPanelHostBase *host, PanelPtr invoker,
-                    std::vector<QXFinishedSource> repeatedRun = {}, const XStrList &notes = {},
+                    std::vector<QXFinishedSource> repeatedRun = {}, OtherFiles otherFiles = {},
                     const XStr &batchProfile = {});
 // Does the same for files of a run that were not converted, from its log.
 void convertAgain(std::vector<QXConvertSource> failed, const PanelPtr &log, std::vector<QXFinishedSource> run,

@@ -55,8 +55,7 @@ int heightForEncoders(size_t count)
 
 ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec, XStr batchProfile)
     : batchProfile_(std::move(batchProfile)), numFiles_(spec.entries.size()), numCopies_(spec.copyCount()),
-      existingSongsText_(existingSongsText(spec.keptByRules, spec.songsInOtherFormats)),
-      encoderNames_(spec.encoderNames()), writesFiles_(spec.writesFiles()),
+      remarksText_(remarksText(spec)), encoderNames_(spec.encoderNames()), writesFiles_(spec.writesFiles()),
       onlyTestsFiles_(spec.onlyTestsFiles()), run_(std::make_unique<ConversionRun>(std::move(spec))),
       maxEncoders_(run_->GetProgress().Slots.size()), encoderCount_(maxEncoders_)
 {
@@ -65,8 +64,8 @@ ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec, XStr batchProfile)
     page->setContentsMargins(page->contentsMargins() - QMargins(0, scaled(Metrics::gap), 0, 0));
     page->addLayout(makeSummary());
     page->addWidget(encoders_ = new EncoderList(maxEncoders_), 1);
-    page->addWidget(existingSongs_ = noteLabel(existingSongsText_));
-    existingSongs_->hide();
+    page->addWidget(remarks_ = noteLabel(remarksText_));
+    remarks_->hide();
     page->addWidget(notes_ = linkButton("notes", {}));
     notes_->hide();
     connect(notes_, &QPushButton::clicked, this, [this] { showLog(true); });
@@ -269,9 +268,9 @@ void ZKTProgressDialog::onAllDone()
     cancel_->hide();
     pause_->setEnabled(false);
     int notesHeight = 0;
-    if (!existingSongsText_.isEmpty()) {
-        existingSongs_->show();
-        notesHeight += scaled(Metrics::groupGap) + existingSongs_->heightForWidth(bar_->width());
+    if (!remarksText_.isEmpty()) {
+        remarks_->show();
+        notesHeight += scaled(Metrics::groupGap) + remarks_->heightForWidth(bar_->width());
     }
     if (const QString notes = notesText({.lossyFiles = log_.lossyOutputs,
                                          .leftCovers = log_.leftCovers,
@@ -332,7 +331,7 @@ void ZKTProgressDialog::showResult()
 void ZKTProgressDialog::showLog(bool withInfos)
 {
     ZKTStatusLogContext context = log_;
-    context.remarks = (existingSongsText_ + '\n' + notes_->text()).trimmed();
+    context.remarks = (remarksText_ + '\n' + notes_->text()).trimmed();
     context.hidesInfos = !withInfos;
     context.batchProfile = batchProfile_;
     std::set<XStr> inPlace;

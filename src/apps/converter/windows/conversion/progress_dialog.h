@@ -60,7 +60,7 @@ private:
     const XStr batchProfile_;
     const size_t numFiles_;
     const size_t numCopies_;
-    const QString existingSongsText_;
+    const QString remarksText_;
     const XStrList encoderNames_;
     const bool writesFiles_;
     const bool onlyTestsFiles_;
@@ -86,7 +86,7 @@ private:
     XStrList shownLogos_;
     QProgressBar *bar_ = nullptr;
     EncoderList *encoders_ = nullptr;
-    Label *existingSongs_ = nullptr;
+    Label *remarks_ = nullptr;
     QPushButton *notes_ = nullptr;   // opens the log
     QPushButton *pause_ = nullptr, *cancel_ = nullptr, *finish_ = nullptr;
 };
