@@ -865,6 +865,8 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
         });
         return;
     }
+    if (isOtherWindowActive())   // which may cover this one
+        QApplication::alert(window());
     // Another drive may ask the same at once.
     const auto nameDisc = [name = " - " + session_.shownDiscName()](QDialog *question) {
         if (question)

@@ -249,6 +249,7 @@ TEST_F(Ripping, TidiesTheCardBeforeItRipsToItAgain)
     view->onBeginRip();
     QDialog *const question = waitForSheet();
     EXPECT_THAT(textsOf(question).toStdString(), HasSubstr("Overwrite (1)"));
+    EXPECT_THAT(textsOf(window).toStdString(), HasSubstr("Waiting for your answer..."));
     EXPECT_EQ(files(), album + "01 Lantern Ferries - Song 1.flac\n");
     click(question, "accept");
     drives.Attach(0);

@@ -194,14 +194,16 @@ void CDRipperWorker::askAboutExistingFiles()
     if (names.alreadyExists.empty() && names.repeatedDiscNumber == 0 && !names.mixesDiscNames &&
         names.dividedAlbums.empty() && names.formerFolder.IsEmpty())
         return checkDisc();
+    progressText_ = "Waiting for your answer...";
+    Q_EMIT progressChanged();
     // The worker destroys its job. If the job has expired, the worker may not exist any more.
     prompts_.askAboutExistingFiles(job_->names, [this, job = std::weak_ptr(job_)](bool start) {
         if (job.expired())
             return;
-        if (start && job_->names->numItemsChecked() > 0)
-            checkDisc();
-        else
-            endJob();
+        if (!start || job_->names->numItemsChecked() == 0)
+            return endJob();
+        poll();
+        checkDisc();
     });
 }
 
