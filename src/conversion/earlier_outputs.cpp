@@ -5,6 +5,7 @@
 #include "core/json.h"
 #include "core/process/process_mutex.h"
 #include "engine/no_file.h"
+#include "platform/volumes.h"
 
 #include <algorithm>
 #include <ctime>
@@ -48,6 +49,17 @@ std::vector<XStr> EarlierOutputs::MadeFrom(const XStr &source, const XStr &patte
             outputs.push_back(output->second);
     std::erase_if(outputs, [&](const XStr &path) { return origins_.at(path).Pattern != pattern; });
     std::ranges::sort(outputs, std::greater(), [&](const XStr &path) { return origins_.at(path).Run; });
+    return outputs;
+}
+
+std::vector<XStr> EarlierOutputs::OfLostSources(const XStr &pattern) const
+{
+    const MountedVolumes volumes;
+    std::vector<XStr> outputs;
+    for (const auto &[path, origin] : origins_)
+        if (origin.Pattern == pattern && FileExists(path) && !FileExists(origin.Source) &&
+            volumes.IsStillMounted(PathToOS(origin.Source)))
+            outputs.push_back(path);
     return outputs;
 }
 

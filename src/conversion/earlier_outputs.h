@@ -11,6 +11,8 @@ public:
     // Returns the paths that the pattern gave to outputs of this song, the latest first, also while the song
     // had another path on its disk. They may not exist any more, and the source may hold another song now.
     std::vector<XStr> MadeFrom(const XStr &source, const XStr &pattern) const;
+    // Returns those outputs that the pattern has named, whose songs are gone. Accesses the disks.
+    std::vector<XStr> OfLostSources(const XStr &pattern) const;
     // Call this at the end of a run. Sources that it has deleted are left out, since others can get their
     // paths.
     static void Add(const QXConversionSpec &run);

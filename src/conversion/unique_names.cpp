@@ -96,6 +96,12 @@ struct Song {
     {
         return HasSameAudio(other, AudioExcerpt::CopyShiftMs) == false && !MayBeAtOtherSpeed(other);
     }
+    // Some of its tags may have been corrected since.
+    bool MayBeSameSong(const Song &other) const
+    {
+        return HasSameLength(other) && Numbers[0] == other.Numbers[0] &&
+               (Texts[0] == other.Texts[0] || Texts[1] == other.Texts[1]);
+    }
     // A damaged file that is copied unchanged may have neither tags nor audio.
     bool IsSameUnreadableFile(const Song &other) const
     {
@@ -504,52 +510,118 @@ XStr OutputFolderOf(const ZKTCheckFileNamesEntry &output, const ZKTFileNaming &n
                                                         : EnsureTrailingSlash(naming.destination->url());
 }
 
-// If the tags or the path of a source have changed since an earlier run, its output is still there under the
-// name that the same pattern gave it then.
+// Finds the outputs of an earlier run that would stay beside the new ones.
+class FormerFiles
+{
+public:
+    FormerFiles(const std::vector<SourceToConvert> &sources, const std::vector<ZKTMultiEncEntry> &encoders,
+                const std::set<size_t> &sourceFiles, FileNumbers &numbers, PathTable &names)
+        : sources_(sources), encoders_(encoders), sourceFiles_(sourceFiles), numbers_(numbers), names_(names)
+    {
+    }
+
+    // If the tags or the path of a source have changed since, its output is still there under the name that
+    // the same pattern gave it then.
+    void FindOfChangedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
+    {
+        for (ZKTCheckFileNamesEntry *const entry : entries)
+            for (const XStr &path :
+                 earlier_.MadeFrom(sources_[entry->userData].source2.urlForConversion(), PatternOf(*entry)))
+                Consider(*entry, path);
+        Compare();
+    }
+
+    // A song that was ripped again, for example to correct the name of its album, is a new file.
+    void FindOfReplacedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
+    {
+        std::map<XStr, std::vector<std::pair<XStr, Song>>> lost;   // by pattern
+        for (ZKTCheckFileNamesEntry *const entry : entries) {
+            KL::checkAbort();
+            if (!entry->formerFile.IsEmpty())
+                continue;
+            const auto [outputs, isNew] = lost.try_emplace(PatternOf(*entry));
+            if (isNew)
+                for (const XStr &path : earlier_.OfLostSources(outputs->first))
+                    if (!names_.Find(path))
+                        outputs->second.emplace_back(path, QXMediaFileInfo::readLiteInfoFromFile(path));
+            if (outputs->second.empty())
+                continue;
+            const Song song = ReadSong(sources_[entry->userData], encoders_[entry->encoder]);
+            for (const auto &[path, existing] : outputs->second)
+                if (song.MayBeSameSong(existing))
+                    Consider(*entry, path);
+        }
+        Compare();
+    }
+
+private:
+    struct Candidate {
+        ZKTCheckFileNamesEntry *Entry;
+        XStr Path;
+        ReplaceableFiles State;   // before its audio is compared
+    };
+
+    XStr PatternOf(const ZKTCheckFileNamesEntry &entry) const
+    {
+        return encoders_[entry.encoder].namingPattern();
+    }
+
+    void Consider(ZKTCheckFileNamesEntry &entry, const XStr &path)
+    {
+        if (path.StartsWith(OutputFolderOf(entry, encoders_[entry.encoder].fileNaming)) &&
+            GetFileExtension(path) == GetFileExtension(entry.destination) && FileExists(path) &&
+            !names_.Find(path) && !sourceFiles_.contains(numbers_.Of(path)))
+            candidates_.emplace_back(&entry, path).State.Add(path);
+    }
+
+    // The source may hold another recording since, and the tags tell nothing.
+    void Compare()
+    {
+        ForEachInParallel(candidates_.size(), [&](size_t i) {
+            auto &[entry, path, _] = candidates_[i];
+            const Song song = ReadSong(sources_[entry->userData], encoders_[entry->encoder]),
+                       existing(QXMediaFileInfo::readLiteInfoFromFile(path));
+            if (!song.HasSameLength(existing) || !song.HasSameAudioThroughout(existing))
+                path.Clear();
+        });
+        for (const auto &[entry, path, state] : candidates_)
+            if (entry->formerFile.IsEmpty() && taken_.insert(path).second) {
+                entry->formerFile = path;
+                entry->comparedFormerFile = state;
+            }
+        candidates_.clear();
+    }
+
+    const std::vector<SourceToConvert> &sources_;
+    const std::vector<ZKTMultiEncEntry> &encoders_;
+    const std::set<size_t> &sourceFiles_;
+    FileNumbers &numbers_;
+    PathTable &names_;
+    const EarlierOutputs earlier_;
+    std::vector<Candidate> candidates_;
+    std::set<XStr> taken_ = {L""};   // a copy of a renamed song has the same audio
+};
+
 void FindFormerFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
                      const std::vector<SourceToConvert> &sources,
                      const std::vector<ZKTMultiEncEntry> &encoders, const std::set<size_t> &sourceFiles,
                      FileNumbers &numbers, PathTable &names)
 {
-    const EarlierOutputs earlier;
     const UnsafeOutputs unsafe;
-    struct FormerFile {
-        ZKTCheckFileNamesEntry *Entry;
-        XStr Path;
-        ReplaceableFiles State;   // before its audio is compared
-    };
-    std::vector<FormerFile> found;
+    std::vector<ZKTCheckFileNamesEntry *> newFiles;
     for (ZKTCheckFileNamesEntry &entry : entries) {
         KL::checkAbort();
         const SourceToConvert &source = sources[entry.userData];
         // A card that was removed too early can have both files.
         const bool isNew = !FileExists(entry.destination) || source.unsafeOutputs.Find(entry.destination) ||
                            unsafe.Contains(entry.destination, source.source2.urlPerceived());
-        if (!WritesFile(entry.destination) || !isNew || source.destinationUser ||
-            !source.source2.concatURLs().IsEmpty())
-            continue;
-        const ZKTMultiEncEntry &encoder = encoders[entry.encoder];
-        const XStr folder = OutputFolderOf(entry, encoder.fileNaming),
-                   extension = GetFileExtension(entry.destination);
-        for (const XStr &path : earlier.MadeFrom(source.source2.urlForConversion(), encoder.namingPattern()))
-            if (path.StartsWith(folder) && GetFileExtension(path) == extension && FileExists(path) &&
-                !names.Find(path) && !sourceFiles.contains(numbers.Of(path)))
-                found.emplace_back(&entry, path).State.Add(path);
+        if (WritesFile(entry.destination) && isNew && !source.destinationUser &&
+            source.source2.concatURLs().IsEmpty())
+            newFiles.push_back(&entry);
     }
-    // The source may hold another recording since, and the tags tell nothing.
-    ForEachInParallel(found.size(), [&](size_t i) {
-        auto &[entry, path, _] = found[i];
-        const Song song = ReadSong(sources[entry->userData], encoders[entry->encoder]),
-                   existing(QXMediaFileInfo::readLiteInfoFromFile(path));
-        if (!song.HasSameLength(existing) || !song.HasSameAudioThroughout(existing))
-            path.Clear();
-    });
-    std::set<XStr> taken = {L""};   // a copy of a renamed song has the same audio
-    for (const auto &[entry, path, state] : found)
-        if (entry->formerFile.IsEmpty() && taken.insert(path).second) {
-            entry->formerFile = path;
-            entry->comparedFormerFile = state;
-        }
+    FormerFiles former(sources, encoders, sourceFiles, numbers, names);
+    former.FindOfChangedSources(newFiles);
+    former.FindOfReplacedSources(newFiles);
 }
 
 }   // namespace

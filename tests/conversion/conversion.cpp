@@ -1099,20 +1099,19 @@ TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
     };
     convert({"1", "2", "3", "4"});
 
-    // The first is retagged, the second renamed, the third gets another end, and the fourth is only there as
-    // a copy, as if its disk were missing.
+    // The first is retagged, the second renamed, the third gets another end, and the fourth was ripped again.
     files.Run("metaflac --remove-tag=ALBUM --set-tag=ALBUM=Album in/1.flac; mv in/2.flac in/B.flac; "
               "sox in/3.flac start.wav trim 0 30; sox -n end.wav synth 10 sine 9000; "
               "sox start.wav end.wav in/3.flac; metaflac --set-tag=ALBUM=Album in/3.flac; "
               "cp -p in/4.flac in/D.flac; mv in/4.flac .");
     const std::initializer_list<const char *> names = {"1", "B", "3", "D"};
-    EXPECT_EQ(formerFiles(plan(names)), "1.mp3;2.mp3;;;");
+    EXPECT_EQ(formerFiles(plan(names)), "1.mp3;2.mp3;;4.mp3;");
     EXPECT_EQ(formerFiles(plan(names, L"All/[album]/[origfilename]")), ";;;;");
     EXPECT_EQ(formerFiles(plan(names, L"[album]/[origfilename]", "other")), ";;;;");
-    EXPECT_EQ(convert(names), "Albm/3.mp3 Albm/4.mp3 Albm/B.mp3 Albm/D.mp3 Albm/all.m3u Albm/folder.jpg "
+    EXPECT_EQ(convert(names), "Albm/3.mp3 Albm/B.mp3 Albm/D.mp3 Albm/all.m3u Albm/folder.jpg "
                               "Album/1.mp3 Album/3.mp3 Album/folder.jpg Lists/all.m3u all.m3u ");
     EXPECT_EQ(files.Run("cat out/all.m3u out/Lists/all.m3u"),
-              "Album/1.mp3\nAlbm/3.mp3\nAlbm/4.mp3\n../Album/1.mp3\n");
+              "Album/1.mp3\nAlbm/3.mp3\nAlbm/D.mp3\n../Album/1.mp3\n");
 
     files.Run("rm out/Albm/3.mp3 out/*/all.m3u; mv 4.flac in; "
               "metaflac --remove-tag=ALBUM --set-tag=ALBUM=Album in/?.flac");
