@@ -668,6 +668,23 @@ TEST_F(Conversion, ReportsAFullDiskBeforeItsConsequences)
     EXPECT_THAT(PathToOS(run.GetLogs()[0].Errors.Join(L"\n")), testing::StartsWith("The disk is full: "));
 }
 
+// Otherwise, the missing file would count as one that an effect has moved, and so as a success.
+TEST_F(Conversion, FailsIfTheDiskIsRemovedWhileTheEffectsEnd)
+{
+    const SmallDisk disk("size=8m");
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    QXConversionSpec spec = SpecForAllFiles(L"Wave");
+    spec.encoders[0].dspEffects = {{L"Run External", L"-cli=\"umount -l " + PathFromOS(disk.Path()) + L"\""}};
+    spec.entries.resize(1);
+    spec.entries[0].urlTo = disk / "song.wav";
+    ConversionRun run(std::move(spec));
+    EXPECT_FALSE(run.Wait());
+    ASSERT_EQ(run.GetLogs().size(), 1u);
+    EXPECT_TRUE(run.GetLogs()[0].LacksDisk);
+    EXPECT_TRUE(run.GetSources()[0].outputs.empty());
+}
+
 // Three of these songs fit on the disk, whether they are converted or copied. The long one never does.
 TEST_F(Conversion, LeavesOutTheRestWhenTheDiskIsFull)
 {

@@ -838,8 +838,12 @@ void clCoreConverterJob::AfterConversion()
         }
     }
     for (const XStr &file : files)
-        if (!conversion_.Error && !effects_.empty() && !FileExists(file))
-            channel_.SendStatus(WorkerStatus::RemovedOutput, file);
+        if (!conversion_.Error && !effects_.empty() && !FileExists(file)) {
+            if (output_.IsVolumeMounted())
+                channel_.SendStatus(WorkerStatus::RemovedOutput, file);
+            else   // no effect has moved it
+                Fail(FormatUnmountedError(file));
+        }
     if (!conversion_.Error && WritesFile(files[0]))
         CheckFolderCover(files[0]);
 }
