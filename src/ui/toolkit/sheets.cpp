@@ -9,6 +9,7 @@
 #include "ui/toolkit/theme.h"
 #include "ui/toolkit/window_placement.h"
 
+#include <QApplication>
 #include <QDialogButtonBox>
 #include <QKeyEvent>
 #include <QTextBoundaryFinder>
@@ -58,6 +59,20 @@ Sheet *messageSheet(const QString &message, const QString &detail)
 
 }   // namespace
 
+// Dialogs belong to the window above which they were opened.
+static const QWidget *findMainWindow(const QWidget *widget)
+{
+    while (widget && widget->parentWidget())
+        widget = widget->parentWidget();
+    return widget;
+}
+
+bool isOtherWindowActive(const QWidget *widget)
+{
+    const QWidget *const active = QApplication::activeWindow();
+    return active && findMainWindow(active) != findMainWindow(widget);
+}
+
 void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int)> done)
 {
     QWidget *const window = parent ? parent->window() : nullptr;
@@ -77,6 +92,10 @@ void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int)> done)
         },
         Qt::SingleShotConnection);
     if (window) {
+        if (isOtherWindowActive(window)) {   // where Return may be typed next
+            sheet->setAttribute(Qt::WA_ShowWithoutActivating);
+            QApplication::alert(window);
+        }
         sheet->open();
     } else {
         sheet->setWindowModality(Qt::ApplicationModal);

@@ -12,6 +12,10 @@ class QVBoxLayout;
 // is destroyed first, and deletes its dialog afterwards. The dialogs are modal for the parent's window, or
 // for the application if there is no parent. Texts are shown without interpreting markup.
 
+// Whether the user works in another window of the application than this widget's, or in one of its dialogs.
+bool isOtherWindowActive(const QWidget *widget);
+
+// A sheet of a window that isn't active opens without taking the keys.
 // The result is 1 when the dialog was accepted, 0 when it was cancelled, or the value that it passed to
 // done().
 void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int result)> done = {});

@@ -19,7 +19,7 @@ public:
     // The message is about the shown disc. It also closes when that disc leaves.
     virtual void showDiscMessage(const QString &message) = 0;
     virtual void showDiscNote(const QString &message) = 0;   // the same, without taking the keys
-    // Shows a notification if the user works with another program, while something needs an answer here.
+    // Shows a notification if the user works in another window, while something needs an answer here.
     virtual void notifyIfAway(const QString &message) = 0;
     // Tidies up after rips whose disk was disconnected and may be back. Then calls the function.
     virtual void recoverInterruptedRips(std::function<void()> done) = 0;

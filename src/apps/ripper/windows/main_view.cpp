@@ -42,6 +42,7 @@
 #include <QMenu>
 #include <QScrollArea>
 #include <QSplitter>
+#include <QWindow>
 
 CDRipperMainView::CDRipperMainView(XStr fixedDrive) : session_(*this, std::move(fixedDrive))
 {
@@ -392,7 +393,7 @@ void CDRipperMainView::connectCommands()
             &CDRipperMainView::panelWindowDidBecomeKey, Qt::QueuedConnection);
     connect(&session_, &RipperSession::offsetConfigured, this,
             [this](const CDDADrive &drive, int32_t offset) {
-                if (isInFront() && !isOtherWindowActive() && !isTyping())
+                if (isInFront() && !isOtherWindowActive(this) && !isTyping())
                     showOffsetConfigured(drive, offset, this);
             });
     connect(&session_.disc, &ShownDisc::commitRequested, settings_, &SettingsPane::commitFolder);
@@ -401,7 +402,7 @@ void CDRipperMainView::connectCommands()
     connect(&session_.disc, &ShownDisc::metaChanged, this,
             [this] { albumArt_->cdRipperArtworkChanged(session_.disc.firstTrackTags()); });
     connect(&session_.lookup, &MetadataLookup::reviewRequested, this, [this] {
-        if (!hasTyped_ && !isOtherWindowActive())
+        if (!hasTyped_ && !isOtherWindowActive(this))
             onReviewMetadata();
     });
     connect(&session_.lookup, &MetadataLookup::manualSearchRequested, this, [this](const QString &failures) {
@@ -426,12 +427,6 @@ bool CDRipperMainView::eventFilter(QObject *receiver, QEvent *event)
 bool CDRipperMainView::isTyping() const
 {
     return hasTyped_ || isTextField(window()->focusWidget());
-}
-
-bool CDRipperMainView::isOtherWindowActive() const
-{
-    const auto *const active = qobject_cast<ZKTPanelHostBase *>(QApplication::activeWindow());
-    return active && active != host();
 }
 
 QString CDRipperMainView::panelName() const
@@ -807,7 +802,7 @@ void CDRipperMainView::addAfterRippingMenu(QMenu &menu)
 
 bool CDRipperMainView::wouldSheetTakeKeys() const
 {
-    return isOtherWindowActive() || (hasTyped_ && isTextField(window()->focusWidget()));
+    return isOtherWindowActive(this) || (hasTyped_ && isTextField(window()->focusWidget()));
 }
 
 void CDRipperMainView::showNote(const QString &message, bool isAboutDisc)
@@ -840,8 +835,17 @@ static bool isAway()
 
 void CDRipperMainView::notifyIfAway(const QString &message)
 {
-    if (isAway())
-        postNotification(toQ(GetAppName()), message);
+    if (!isAway() && !isOtherWindowActive(this))
+        return;
+    postNotification(toQ(GetAppName()), message);
+    QApplication::alert(window());
+}
+
+// Nobody types in a log, which may have opened by itself.
+static bool isLogActive()
+{
+    const auto *const active = qobject_cast<const ZKTPanelHostBase *>(QApplication::activeWindow());
+    return active && dynamic_cast<const ZKTStatusLogDialog *>(active->currentPanel().get());
 }
 
 void CDRipperMainView::recoverInterruptedRips(std::function<void()> done)
@@ -852,21 +856,20 @@ void CDRipperMainView::recoverInterruptedRips(std::function<void()> done)
 void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                              std::function<void(bool)> done)
 {
-    if (session_.hasRipWaited() && isAway()) {
+    if ((isOtherWindowActive(this) && !isLogActive()) || (session_.hasRipWaited() && isAway())) {
+        // Now it would take the keys from another window or program, and a typed blank would answer it.
         notifyIfAway("The disc is not ripped yet. There is a question.");
-        // Now it would take the keys from another program, and a typed blank would answer it.
-        QApplication::alert(window());
         auto *const waiting = new QObject(this);
-        connect(qApp, &QGuiApplication::applicationStateChanged, waiting, [=, this] {
-            if (isAway())
+        const auto askIfPresent = [=, this, isAsked = std::make_shared<bool>()] {
+            if (isAway() || (isOtherWindowActive(this) && !isLogActive()) || std::exchange(*isAsked, true))
                 return;
             waiting->deleteLater();
             askAboutExistingFiles(state, done);
-        });
+        };
+        // The application becomes active a moment after its window.
+        connect(qApp, &QGuiApplication::focusWindowChanged, waiting, askIfPresent, Qt::QueuedConnection);
         return;
     }
-    if (isOtherWindowActive())   // which may cover this one
-        QApplication::alert(window());
     // Another drive may ask the same at once.
     const auto nameDisc = [name = " - " + session_.shownDiscName()](QDialog *question) {
         if (question)

@@ -86,9 +86,8 @@ private:
     void confirmYears(const std::vector<size_t> &tracks, std::function<void()> confirmed);
     void confirmPartialValues(const std::vector<size_t> &tracks, std::function<void()> confirmed);
     void confirmFolder(std::function<void()> confirmed);
-    bool isInFront() const;             // whether the window shows this panel, without a sheet on top
-    bool isOtherWindowActive() const;   // a sheet of this window would take the keys there
-    bool wouldSheetTakeKeys() const;    // there, or from a user who is typing here
+    bool isInFront() const;            // whether the window shows this panel, without a sheet on top
+    bool wouldSheetTakeKeys() const;   // there, or from a user who is typing here
     void showNote(const QString &message, bool isAboutDisc);
     bool isSearchRequested() const;
     void openRequestedSearch();

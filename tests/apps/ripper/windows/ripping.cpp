@@ -2735,8 +2735,14 @@ TEST_F(Ripping, ShowsWhichDriveAsksAboutExistingFiles)
         views.push_back(view);
         ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     }
+    const auto isAsking = [](const QWidget *each) { return each->window()->findChild<QDialog *>(); };
     for (QWidget *const each : views)
         click(each, "rip");
+    // Return may be typed in the active window, where it must not answer the question of the other.
+    ASSERT_TRUE(waitUntil([&] { return isAsking(views[1]); }));
+    EXPECT_TRUE(waitUntil([&] { return textsOf(views[0]).contains("Waiting for your answer..."); }));
+    EXPECT_FALSE(isAsking(views[0]));
+    views[0]->window()->activateWindow();
     std::vector<QDialog *> questions;
     ASSERT_TRUE(waitUntil([&] {
         questions.clear();
