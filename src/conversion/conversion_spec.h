@@ -21,6 +21,7 @@ struct QXConversionEntry {
     XStrList outputs;               // the written files; some encoders write several
     int mountNumber = -1;           // of the disk that they were written to (MountNumbers)
     bool justCopy = false;
+    bool isInOtherFormat = false;   // as in ZKTCheckFileNamesEntry
     bool replacesCopy = false;      // the user wanted a copy, but the encoder or the effects change the file
     bool isOnlyMeasured = false;    // in a further pass: an existing file, which is not changed
     bool isOfRepeatedRun = false;   // in a further pass: an existing file that gets the gain of its album
@@ -78,8 +79,7 @@ struct QXConversionSpec {
     std::map<size_t, ReplaceableFiles> replaceable;
     std::vector<ZKTMultiEncEntry> encoders;
     size_t keptByRules = 0;   // existing outputs that a rule such as "Destination is Newer than Source" keeps
-    size_t songsInOtherFormats = 0;   // as in ZKTCheckFilenamesState
-    size_t playlistsLeftOut = 0;      // that lie in the folders of the sources, but not beside songs
+    size_t playlistsLeftOut = 0;   // that lie in the folders of the sources, but not beside songs
     XStrList notes;   // for the user, about sources without an entry and files that are not copied
 
     size_t copyCount() const

@@ -212,6 +212,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         }
         entry.encoder = planned.encoder;
         entry.justCopy = planned.justCopy;
+        entry.isInOtherFormat = planned.isInOtherFormat;
         entry.replacesCopy = planned.replacesCopy;
         entry.sourceSizeBytes = planned.sourceSizeBytes;
         entry.sourceLengthMs = planned.sourceLengthMs;
@@ -219,7 +220,6 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     }
     skipBefore(SIZE_MAX);
     spec.keptByRules = keptByRules;
-    spec.songsInOtherFormats = songsInOtherFormats;
     return spec;
 }
 
@@ -619,28 +619,27 @@ void FindOutdatedFiles(ZKTCheckFilenamesState &state, const std::vector<QXCondit
     }
 }
 
-size_t CountSongsInOtherFormats(const ZKTCheckFilenamesState &state)
+// After a change of the format, players show such songs twice.
+void FindSongsInOtherFormats(ZKTCheckFilenamesState &state)
 {
     std::set<XFileName> outputs;
-    std::map<XStr, std::set<XStr>> newSongs;   // without extensions, by folder
-    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+    std::map<XStr, std::map<XStr, ZKTCheckFileNamesEntry *>> newSongs;   // without extensions, by folder
+    for (ZKTCheckFileNamesEntry &entry : state.entries)
         for (const XStr &path : entry.songs()) {
             outputs.insert(path);
             if (!state.alreadyExists.contains(path))
-                newSongs[GetParentFolder(path)].insert(RemoveFileExtension(path));
+                newSongs[GetParentFolder(path)][RemoveFileExtension(path)] = &entry;
         }
     const QXMediaFormatFilter formats;
-    size_t count = 0;
     for (auto &[folder, songs] : newSongs)
         for (XFindFile file(L"*.*", folder); file.FindNext();) {
             KL::checkAbort();
-            const XStr name = RemoveFileExtension(file);
-            if (!songs.contains(name) || !formats.isMediaFile(file) || outputs.contains(file))
+            const auto song = songs.find(RemoveFileExtension(file));
+            if (song == songs.end() || !formats.isMediaFile(file) || outputs.contains(file))
                 continue;
             if (const auto existing = state.findExistingFile(file); existing && !existing->isSource)
-                count += songs.erase(name);
+                song->second->isInOtherFormat = true;
         }
-    return count;
 }
 
 }   // namespace
@@ -711,7 +710,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     }
     state.updateExistingFiles();
     FindOutdatedFiles(state, rules, sources);
-    state.songsInOtherFormats = CountSongsInOtherFormats(state);
+    FindSongsInOtherFormats(state);
     state.dividedAlbums = FindDividedAlbums(state, sources);
     state.mixedDiscs = FindMixedDiscs(state, sources);
     return state;

@@ -28,6 +28,7 @@ struct ZKTCheckFileNamesEntry {
     bool avoidsOtherSong = false;   // the destination has a number, since another song has the name
     bool isNumbered = false;        // the same, for the sake of another output of this conversion
     bool mayLackGain = false;       // the existing file, as in QXSkippedOutput
+    bool isInOtherFormat = false;   // a new song whose folder holds it in another format, too
     std::optional<OtherSong> replaceableSong = {};   // which this output may replace if the user wants it
     QXConvertSource source2;
     XStr trackName = {};              // in the ripper, whose sources are no files: "Track 3"
@@ -102,9 +103,6 @@ struct ZKTCheckFilenamesState {
     std::set<XFileName> losslessFiles;   // in the ripper: existing files that lossy ones would replace
     std::vector<ZKTSkippedSource> skipped;   // sorted like the entries
     size_t keptByRules = 0;                  // as in QXConversionSpec
-    // New songs whose folder holds them in another format, too. After a change of the format, players show
-    // them twice.
-    size_t songsInOtherFormats = 0;
     // The folderFiles of skipped sources. One entry for each folder, without a destination.
     std::vector<ZKTCheckFileNamesEntry> skippedFolders;
     bool replacesFormerFiles = false;   // the user wants each formerFile deleted when its song is converted

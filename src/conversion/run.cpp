@@ -374,6 +374,10 @@ void ConversionRun::RunAllPasses()
     ReportRemovedDisks();
     SyncOutputs();
     DeleteFormerFiles();
+    const auto isTwice = [](const QXConversionEntry &entry) { return entry.isDone && entry.isInOtherFormat; };
+    UpdateState([&] {
+        progress_.SongsInOtherFormats = static_cast<size_t>(std::ranges::count_if(spec_.entries, isTwice));
+    });
     if (FinishBatches(first.Batch))
         UpdateState([&] { progress_.CanBeCompletedLater = progress_.MovesFilesAtEnd = false; });
 }
@@ -479,7 +483,7 @@ void ConversionRun::DeleteFormerFiles()
 {
     std::map<XStr, XStr> newPaths;
     XStrList outputFolders;
-    for (const QXConversionEntry &entry : spec_.entries) {
+    for (QXConversionEntry &entry : spec_.entries) {
         const XStr &path = entry.formerFile;
         if (path.IsEmpty() || !entry.isDone)
             continue;
@@ -490,6 +494,7 @@ void ConversionRun::DeleteFormerFiles()
                           (entry.isSourceDamaged ? L"better." : L"another one now."));
         else if (DeleteFile(path) && (correction.IsEmpty() || DeleteFile(correction))) {
             newPaths[path] = entry.urlTo;
+            entry.isInOtherFormat = false;
             if (const auto &folder = spec_.encoders[entry.encoder].fileNaming.destination)
                 outputFolders.Append({folder->url().c_str()}, false);
             log.Infos.Add(L"The old file '" + path + L"' was deleted.");

@@ -39,10 +39,11 @@ public:
         bool MovesFilesAtEnd = false;   // that are beside the sources, such as pictures
         // Gains, pictures or playlists are still missing, which a repeated run can add.
         bool CanBeCompletedLater = false;
-        int64_t WrittenAtEnd = 0;   // flags of BatchOutput
-        size_t Files = 0;           // of this pass
-        size_t Copies = 0;          // those of the files that are copied unchanged
-        bool WritesFiles = true;    // otherwise this pass only reads or tags the files
+        size_t SongsInOtherFormats = 0;   // that were converted, and are also there in another format
+        int64_t WrittenAtEnd = 0;         // flags of BatchOutput
+        size_t Files = 0;                 // of this pass
+        size_t Copies = 0;                // those of the files that are copied unchanged
+        bool WritesFiles = true;          // otherwise this pass only reads or tags the files
         size_t FilesDone = 0;
         size_t FilesConverted = 0;   // those of them that succeeded
         double Ratio = 0;            // of all passes; the first is weighted by the lengths of the sources

@@ -568,20 +568,22 @@ private:
 
     void Consider(ZKTCheckFileNamesEntry &entry, const XStr &path)
     {
-        if (path.StartsWith(OutputFolderOf(entry, encoders_[entry.encoder].fileNaming)) &&
-            GetFileExtension(path) == GetFileExtension(entry.destination) && FileExists(path) &&
+        if (path.StartsWith(OutputFolderOf(entry, encoders_[entry.encoder].fileNaming)) && FileExists(path) &&
             !names_.Find(path) && !sourceFiles_.contains(numbers_.Of(path)))
             candidates_.emplace_back(&entry, path).State.Add(path);
     }
 
-    // The source may hold another recording since, and the tags tell nothing.
+    // The source may hold another recording since. If only the format has changed, as often for a whole
+    // collection, some seconds suffice as for other existing files. Otherwise the tags tell nothing.
     void Compare()
     {
         ForEachInParallel(candidates_.size(), [&](size_t i) {
             auto &[entry, path, _] = candidates_[i];
             const Song song = ReadSong(sources_[entry->userData], encoders_[entry->encoder]),
                        existing(QXMediaFileInfo::readLiteInfoFromFile(path));
-            if (!song.HasSameLength(existing) || !song.HasSameAudioThroughout(existing))
+            const bool hasSameName = RemoveFileExtension(path) == RemoveFileExtension(entry->destination);
+            if (hasSameName ? !song.IsSameSong(existing)
+                            : !song.HasSameLength(existing) || !song.HasSameAudioThroughout(existing))
                 path.Clear();
         });
         for (const auto &[entry, path, state] : candidates_)

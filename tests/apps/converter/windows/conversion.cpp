@@ -573,6 +573,7 @@ TEST_F(ConverterWindow, NamesThePlaylistThatGetsTheSongsOfAnotherFormat)
     press("finish");
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
     convert(L"FLAC", "in/1.flac");
+    answer("Keep Both");
     auto *const log = waitForPanel<ZKTStatusLogDialog>();
     const QAbstractItemModel &infos = modelOf("information");
     EXPECT_THAT(infos.index(0, 0, infos.index(0, 0)).data().toString().toStdString(),
@@ -1044,8 +1045,10 @@ TEST_F(ConverterWindow, OffersToConvertTheFinishedSongsWithNewSettingsToo)
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("have another format or other names: 1."));
     checkLooks(waitForSheet(), "converter-songs-with-earlier-settings");
     answer("Convert Them, Too");
+    checkLooks(waitForSheet(), "converter-songs-in-other-format");
+    answer("Replace Old Files");
     ASSERT_TRUE(waitForText("Converted 2 files to AIFF"));
-    EXPECT_EQ(filesIn("out"), "1.aiff\n1.wav\n2.aiff\n");
+    EXPECT_EQ(filesIn("out"), "1.aiff\n2.aiff\n");
 }
 
 TEST_F(ConverterWindow, MeasuresTheWholeAlbumOfASongThatFailed)
@@ -1197,6 +1200,8 @@ TEST_F(ConverterWindow, TellsOfSongsThatStayInTheFormatOfAnEarlierRun)
         setDefaultFormat(format);
         drop(songs);
         press("convert");
+        if (format == XStr(L"AIFF"))
+            answer("Keep Both");
         ASSERT_TRUE(waitForText("Converted 2 files"));
         EXPECT_EQ(textsOf(host).contains("Songs that are also there in another format: 2."),
                   format == XStr(L"AIFF"));
@@ -1583,6 +1588,7 @@ TEST_F(ConverterWindow, OffersToContinueAfterItsWindowWasClosed)
     host = ZKTPanelHostBase::findLauncher();
     drop({at("in/0.flac").c_str(), at("in/1.flac").c_str()});
     press("convert");
+    answer("Keep Both");
     ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
     EXPECT_TRUE(FileExists(GetAppFolderPath(L"UnreadLog.json")));
 }

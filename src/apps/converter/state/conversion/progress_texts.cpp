@@ -118,21 +118,21 @@ QString notesText(const ConversionNotes &notes)
     return lines.join('\n');
 }
 
-QString remarksText(const QXConversionSpec &spec)
+QString remarksText(size_t keptByRules, size_t inOtherFormats, size_t playlistsLeftOut)
 {
     QStringList notes;
-    if (spec.keptByRules > 0)
+    if (keptByRules > 0)
         notes << QString("Existing songs left as they are: %1. To make them again, for example with other "
                          "settings, remove the effect \"Conditional Encoding\" for one run.")
-                     .arg(spec.keptByRules);
-    if (spec.songsInOtherFormats > 0)
+                     .arg(keptByRules);
+    if (inOtherFormats > 0)
         notes << QString("Songs that are also there in another format: %1. Players may show them twice.")
-                     .arg(spec.songsInOtherFormats);
-    if (spec.playlistsLeftOut > 0 && spec.writesFiles())
+                     .arg(inOtherFormats);
+    if (playlistsLeftOut > 0)
         notes << QString(
                      "Playlists that were left out: %1. To take one along, drop it on the Music Converter's "
                      "tile, and add the effect \"Playlist Writer\".")
-                     .arg(spec.playlistsLeftOut);
+                     .arg(playlistsLeftOut);
     return notes.join('\n');
 }
 

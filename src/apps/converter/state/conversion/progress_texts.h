@@ -31,7 +31,7 @@ struct ConversionNotes {
 QString notesText(const ConversionNotes &notes);
 // For songs that a rule has kept, although the settings may have changed since, for those that an earlier run
 // has left in another format, and for playlists that were left out. Empty if there are none.
-QString remarksText(const QXConversionSpec &spec);
+QString remarksText(size_t keptByRules, size_t inOtherFormats, size_t playlistsLeftOut);
 // Files without a disk are those whose disk was removed during the conversion. They also have errors.
 QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk = 0,
                        int64_t writtenAtEnd = 0);

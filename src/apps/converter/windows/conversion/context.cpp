@@ -173,26 +173,34 @@ static void confirmSecondCopies(const CheckedFileNames &names, ZKTPanelHostBase 
         "Convert Anyway", done);
 }
 
-// The same could happen after titles were corrected.
+// The same could happen after titles were corrected, or with another format. Then the user may want both.
 static void confirmFormerFiles(const CheckedFileNames &names, ZKTPanelHostBase *host,
                                std::function<void(bool start)> done)
 {
     QStringList files;
     std::set<size_t> songs;   // each can have files of several encoders
+    bool hasOtherFormat = false;
     for (const ZKTCheckFileNamesEntry &entry : names->entries)
         if (!entry.formerFile.IsEmpty()) {
             files += toQ(HomeRelativeDisplayPath(entry.formerFile));
             songs.insert(entry.userData);
+            hasOtherFormat |= GetFileExtension(entry.formerFile) != GetFileExtension(entry.destination);
         }
     if (files.isEmpty() || !names->unnamedSources.IsEmpty())
         return done(true);
+    const char *const explanation =
+        hasOtherFormat
+            ? "Their format or their names have changed since the last conversion. The old files are "
+              "deleted at the end, so the new ones need space of their own:\n\n"
+            : "Their tags or folders have changed since the last conversion, and so their names. The "
+              "old files are:\n\n";
+    const QString replace = "Replace Old Files", keep = "Keep Both";
+    const QStringList choices =
+        hasOtherFormat ? QStringList{keep, replace, "Cancel"} : QStringList{replace, keep, "Cancel"};
     askChoice(host, formatCount(std::ssize(songs), "song") + " would be in the output folder twice.",
-              "Their tags or folders have changed since the last conversion, and so their names. The old "
-              "files are:\n\n" +
-                  describeFolders(files, host, "more file"),
-              {"Replace Old Files", "Keep Both", "Cancel"}, [names, done](int choice) {
-                  names->replacesFormerFiles = choice == 0;
-                  done(choice != 2);
+              explanation + describeFolders(files, host, "more file"), choices, [=](int choice) {
+                  names->replacesFormerFiles = choices[choice] == replace;
+                  done(choices[choice] != "Cancel");
               });
 }
 

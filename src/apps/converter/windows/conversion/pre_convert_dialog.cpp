@@ -465,8 +465,7 @@ void ZKTPreConvertDialog::confirmEarlierSettings(const std::vector<QXConvertSour
     offerFinishedSources(
         finished,
         QString("Some songs of this conversion have another format or other names: %1.").arg(finished.size()),
-        QString("They were finished before the settings were changed. These files stay, also if the songs "
-                "are converted again.") +
+        QString("They were finished before the settings were changed.") +
             (lackReplayGain ? " They have no ReplayGain yet, and won't get any without that effect." : ""),
         false, std::move(confirmed));
 }

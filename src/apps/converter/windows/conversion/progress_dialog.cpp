@@ -55,7 +55,8 @@ int heightForEncoders(size_t count)
 
 ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec, XStr batchProfile)
     : batchProfile_(std::move(batchProfile)), numFiles_(spec.entries.size()), numCopies_(spec.copyCount()),
-      remarksText_(remarksText(spec)), encoderNames_(spec.encoderNames()), writesFiles_(spec.writesFiles()),
+      keptByRules_(spec.keptByRules), playlistsLeftOut_(spec.writesFiles() ? spec.playlistsLeftOut : 0),
+      encoderNames_(spec.encoderNames()), writesFiles_(spec.writesFiles()),
       onlyTestsFiles_(spec.onlyTestsFiles()), run_(std::make_unique<ConversionRun>(std::move(spec))),
       maxEncoders_(run_->GetProgress().Slots.size()), encoderCount_(maxEncoders_)
 {
@@ -64,7 +65,7 @@ ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec, XStr batchProfile)
     page->setContentsMargins(page->contentsMargins() - QMargins(0, scaled(Metrics::gap), 0, 0));
     page->addLayout(makeSummary());
     page->addWidget(encoders_ = new EncoderList(maxEncoders_), 1);
-    page->addWidget(remarks_ = noteLabel(remarksText_));
+    page->addWidget(remarks_ = noteLabel({}));
     remarks_->hide();
     page->addWidget(notes_ = linkButton("notes", {}));
     notes_->hide();
@@ -241,7 +242,9 @@ static size_t countUnsafeFiles(const std::vector<QXFinishedSource> &sources)
 void ZKTProgressDialog::onAllDone()
 {
     const std::vector<ConversionRun::Log> logs = run_->GetLogs();
-    const int64_t writtenAtEnd = run_->GetProgress().WrittenAtEnd;
+    const ConversionRun::Progress progress = run_->GetProgress();
+    const int64_t writtenAtEnd = progress.WrittenAtEnd;
+    remarks_->setText(remarksText(keptByRules_, progress.SongsInOtherFormats, playlistsLeftOut_));
     log_.addLogs(logs);
     log_.addUnconverted(run_->GetUnconverted());
     notification_ = completionText(
@@ -268,7 +271,7 @@ void ZKTProgressDialog::onAllDone()
     cancel_->hide();
     pause_->setEnabled(false);
     int notesHeight = 0;
-    if (!remarksText_.isEmpty()) {
+    if (!remarks_->text().isEmpty()) {
         remarks_->show();
         notesHeight += scaled(Metrics::groupGap) + remarks_->heightForWidth(bar_->width());
     }
@@ -331,7 +334,7 @@ void ZKTProgressDialog::showResult()
 void ZKTProgressDialog::showLog(bool withInfos)
 {
     ZKTStatusLogContext context = log_;
-    context.remarks = (remarksText_ + '\n' + notes_->text()).trimmed();
+    context.remarks = (remarks_->text() + '\n' + notes_->text()).trimmed();
     context.hidesInfos = !withInfos;
     context.batchProfile = batchProfile_;
     std::set<XStr> inPlace;

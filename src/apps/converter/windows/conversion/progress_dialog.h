@@ -60,7 +60,7 @@ private:
     const XStr batchProfile_;
     const size_t numFiles_;
     const size_t numCopies_;
-    const QString remarksText_;
+    const size_t keptByRules_, playlistsLeftOut_;
     const XStrList encoderNames_;
     const bool writesFiles_;
     const bool onlyTestsFiles_;
