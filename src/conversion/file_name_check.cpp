@@ -619,6 +619,28 @@ void FindOutdatedFiles(ZKTCheckFilenamesState &state, const std::vector<QXCondit
     }
 }
 
+// Players show a picture for all songs of its folder.
+void NoteCoversOfSeveralAlbums(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
+{
+    std::map<XStr, std::map<XStr, size_t>> covered;   // by output folder: source folders, each with a source
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        for (const auto &[path, original] : entry.originals)
+            if (!state.alreadyExists.contains(path))
+                covered[GetParentFolder(path)].emplace(GetParentFolder(original), entry.userData);
+    for (const auto &[folder, albums] : covered) {
+        std::set<XStr> titles;
+        for (const auto &[sourceFolder, source] : albums)
+            if (albums.size() > 1)
+                titles.insert(FoldCase(sources[source].readInfo()->IDTags.GetValue(L"album")));
+        if (titles.size() > 1)
+            state.notes.Add(
+                L"'" + folder +
+                L"' gets the covers of several albums, and players may show one of them for all "
+                L"songs there. The effect \"ID Tag Processing\" writes each cover into its songs, "
+                L"if \"Import from\" is \"Folder.jpg\".");
+    }
+}
+
 // After a change of the format, players show such songs twice.
 void FindSongsInOtherFormats(ZKTCheckFilenamesState &state)
 {
@@ -711,6 +733,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     state.updateExistingFiles();
     FindOutdatedFiles(state, rules, sources);
     FindSongsInOtherFormats(state);
+    NoteCoversOfSeveralAlbums(state, sources);
     state.dividedAlbums = FindDividedAlbums(state, sources);
     state.mixedDiscs = FindMixedDiscs(state, sources);
     return state;

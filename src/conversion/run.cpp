@@ -912,6 +912,14 @@ std::vector<QXFinishedSource> ConversionRun::GetSources() const
     return sources;
 }
 
+bool ConversionRun::LeavesOldFiles() const
+{
+    const std::lock_guard lock(mutex_);
+    return std::ranges::any_of(spec_.entries, [](const QXConversionEntry &entry) {
+        return !entry.isDone && !entry.replaceable.IsEmpty();
+    });
+}
+
 XStrList ConversionRun::GetDestinations() const
 {
     XStrList destinations;

@@ -78,6 +78,7 @@ public:
     std::vector<Log> GetLogs() const;
     std::vector<QXFinishedSource> GetSources() const;
     XStrList GetDestinations() const;   // of all entries, as planned
+    bool LeavesOldFiles() const;        // that were to be replaced, but whose sources are not converted
     // The files that were not converted, in the order of the entries. Those that had not been started when
     // the run was cancelled, or a disk was full, have no messages, so these logs are without any.
     std::vector<Log> GetUnconverted() const;

@@ -668,6 +668,25 @@ TEST_F(Conversion, ReportsAFullDiskBeforeItsConsequences)
     EXPECT_THAT(PathToOS(run.GetLogs()[0].Errors.Join(L"\n")), testing::StartsWith("The disk is full: "));
 }
 
+TEST_F(Conversion, TellsOfCoversOfSeveralAlbumsInOneFolder)
+{
+    files.Run("cd in; for i in 1 2; do mkdir $i; echo $i > $i/folder.jpg; flac -s -T ALBUM=A song.wav -o "
+              "$i/$i.flac; done");
+    ZKTMultiEncEntry output;
+    output.encoder = L"Wave";
+    output.dspEffects = {{L"Folder.jpg Preserve", L""}};
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    const auto noteCount = [&] {
+        return CheckFileNames({{QXConvertSource::withURL(PathOf("in/1/1.flac"))},
+                               {QXConvertSource::withURL(PathOf("in/2/2.flac"))}},
+                              {output})
+            .notes.Count();
+    };
+    EXPECT_EQ(noteCount(), 0) << "two discs";
+    files.Run("metaflac --remove-tag=ALBUM --set-tag=ALBUM=B in/2/2.flac");
+    EXPECT_EQ(noteCount(), 1);
+}
+
 // Otherwise, the missing file would count as one that an effect has moved, and so as a success.
 TEST_F(Conversion, FailsIfTheDiskIsRemovedWhileTheEffectsEnd)
 {

@@ -1418,6 +1418,24 @@ TEST_F(ConverterWindow, AddsMissingReplayGainThoughNothingElseIsConverted)
     EXPECT_TRUE(waitUntil([&] { return countGains() == "1\n"; }));
 }
 
+// A new run could not tell the old files from the finished ones.
+TEST_F(ConverterWindow, OffersToContinueIfOldFilesRemain)
+{
+    home.Run("mkdir out; touch out/0.mp3 out/1.mp3");
+    startBlockedConversion(2, {}, [] { click(waitForSheet(), "accept"); });
+    home.Run("touch next");   // one encoder continues
+    ASSERT_TRUE(waitForText("2 out of 2 files"));
+    press("cancel");
+    waitForPanel<ZKTStatusLogDialog>();
+    EXPECT_TRUE(waitForText("Stopped: 1 of 2 files converted"));
+    home.Run("touch go");
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    click(waitForSheet(), "accept");
+    EXPECT_TRUE(waitForText("Converted 1 file"));
+}
+
 // Each format has its own effects.
 TEST_F(ConverterWindow, SaysThatFinishedSongsWillHaveNoReplayGain)
 {

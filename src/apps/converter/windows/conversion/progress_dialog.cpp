@@ -407,20 +407,23 @@ void ZKTProgressDialog::leave()
     timer->start(pollMs);
 }
 
-void ZKTProgressDialog::showStoppedRun()
-{
-    log_ = logOfStoppedRun(*run_, run_->GetSources(), numFiles_, writesFiles_);
-    endRun([](const ConversionRun &run) { storeStatusLog({}, run.GetSources()); });
-    if (!log_.hasNews())
-        return host()->conversionAllDone();
-    showLog(log_.hasImportantInfos() || log_.lossyOutputs > 0);
-}
-
 // Outputs of an earlier run count, too, if this one has continued it. Returns null if there is none.
 static const QXFinishedSource::Output *findFinishedOutput(const QXFinishedSource &source)
 {
     const auto output = std::ranges::find_if(source.outputs, &QXFinishedSource::Output::isNew);
     return output == source.outputs.end() ? nullptr : &*output;
+}
+
+// A new run recognises finished songs, unless older files have the names of the others.
+void ZKTProgressDialog::showStoppedRun()
+{
+    const std::vector<QXFinishedSource> sources = run_->GetSources();
+    log_ = logOfStoppedRun(*run_, sources, numFiles_, writesFiles_);
+    const bool leavesOldFiles = run_->LeavesOldFiles() && std::ranges::any_of(sources, findFinishedOutput);
+    endRun([](const ConversionRun &run) { storeStatusLog({}, run.GetSources()); });
+    if (!log_.hasNews() && !leavesOldFiles)
+        return host()->conversionAllDone();
+    showLog(log_.hasImportantInfos() || log_.lossyOutputs > 0);
 }
 
 static bool hasReplacedSource(const QXFinishedSource &source)
