@@ -46,10 +46,10 @@ XStr FindPrefix(const XStr &text, const XStrList &prefixes)
     return longest;
 }
 
-// Returns whether a comma belongs to the name, as in "Beatles, The" and "Tyler, The Creator".
+// Returns whether a separator belongs to the name, as in "Beatles, The" and "Vic & The Vapours".
 bool IsFollowedByArticle(const XStr &separator, const XStr &next, const XStrList &knownNames)
 {
-    return separator.StartsWith(L",") && (next + L" ").StartsWith(L"The ", true) &&
+    return (separator.StartsWith(L",") || separator == L" & ") && (next + L" ").StartsWith(L"The ", true) &&
            FindPrefix(next, knownNames).IsEmpty();
 }
 

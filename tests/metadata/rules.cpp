@@ -15,7 +15,8 @@ TEST_F(Rules, CleanUpArtists)
         {L"", L"A|A und B|A|A", L"A|A und B|A|A"},
         {L"GlossorbNoArtistsTo70PC", L"A|B & A|A|C", L"A|A\rB|A|C"},
         {L"", L"A|B & A|C", L"A|B\rA|C"},
-        {L"", L"10,000 Maniacs|The The|Tyler, The Creator", L"10,000 Maniacs|The The|Tyler, The Creator"},
+        {L"", L"10,000 Maniacs|The The|Tyler, The Creator|A & The Bs",
+         L"10,000 Maniacs|The The|Tyler, The Creator|A & The Bs"},
         {L"", L"Simon & Garfunkel|Simon & Garfunkel", L"Simon & Garfunkel|Simon & Garfunkel"},
     };
     for (const auto &[ruleOff, before, after] : cases) {
