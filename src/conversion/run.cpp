@@ -662,6 +662,11 @@ std::optional<size_t> ConversionRun::StartNextEntry(Pass &pass, size_t slot)
     return index;
 }
 
+static bool HasGain(const XStr &file)
+{
+    return QXMediaFileInfo::readLiteInfoFromFile(file).IDTags.Contains(L"replaygain_track_gain");
+}
+
 bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
 {
     QXConversionEntry &entry = pass.Spec.entries[index];
@@ -699,9 +704,15 @@ bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
     worker.onlyMeasuresSource = entry.isOnlyMeasured;
     worker.albumFolder = entry.albumFolder;
     trace(L"entry %llu >> convertWtihArg");   // readers of debug logs look for this word
+    const XStr &old = entry.formerFile.IsEmpty() ? entry.urlTo : entry.formerFile;
+    const bool mayLoseGain = &pass.Spec == &spec_ && entry.replaceable.Contains(old) &&
+                             !spec_.encoders[entry.encoder].hasEffect(Property::MeasuringPass) &&
+                             HasGain(old);
     bool converted = false;
     try {
         converted = ZKTProcess::convertWithArg(worker, reporter);
+        if (converted && mayLoseGain && !HasGain(entry.urlTo))
+            reporter.onInfoLine(LostGainMessage);
     } catch (const KL::user_abort &) {
     } catch (const std::exception &error) {
         reporter.onErrorLine(XStr::FromUTF8(error.what()));

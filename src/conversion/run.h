@@ -15,6 +15,9 @@
 #include <set>
 #include <thread>
 
+constexpr const wchar_t *LostGainMessage =
+    L"The new file lacks the ReplayGain that the old one had. The task [ReplayGain] adds it again.";
+
 // Runs a whole conversion request: converts several files in parallel, each in its own worker process, then
 // runs further passes over the outputs, and finishes the batches. Windows only display the progress.
 class ConversionRun

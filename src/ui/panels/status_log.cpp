@@ -312,6 +312,7 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
         quietOutputs += says(StaysQuieterMessage);
         distortedOutputs += says(DistortedMessage);
         songsWithoutGain += says(NoGainMessage);
+        lostGains += says(LostGainMessage);
         if (!log.Errors.IsEmpty())
             errors.push_back({log.Source, log.Destination, log.EncoderName, log.Errors});
         else if (!log.Damage.IsEmpty())

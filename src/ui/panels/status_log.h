@@ -45,6 +45,7 @@ struct ZKTStatusLogContext {
     size_t quietOutputs = 0;       // that don't reach their target loudness
     size_t distortedOutputs = 0;   // that an effect has made too loud
     size_t songsWithoutGain = 0;   // that only albums should get
+    size_t lostGains = 0;          // that the replaced files had
     bool isStopped = false;        // before its end, so that more than the failed files may be missing
     // All files that were not converted, without messages: those that the run never started have none.
     std::vector<ZKTStatusLogEntry> unconverted = {};

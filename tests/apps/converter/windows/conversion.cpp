@@ -274,6 +274,18 @@ TEST_F(ConverterWindow, TellsWhichSongsAreTooQuietOrDistorted)
     EXPECT_THAT(log.index(0, 0).data().toString().toStdString(), HasSubstr("clicks"));
 }
 
+// The user may have added it with [ReplayGain].
+TEST_F(ConverterWindow, TellsThatReplacedFilesHadReplayGain)
+{
+    const XStrList songs = {makeSong("in/1.flac").c_str(), makeSong("in/2.flac").c_str()};
+    home.Run("mkdir out; cp in/*.flac out; metaflac --set-tag=REPLAYGAIN_TRACK_GAIN=-3.00\\ dB out/1.flac");
+    setDefaultFormat(L"FLAC");
+    drop(songs);
+    press("convert");
+    click(waitForSheet(), "accept");
+    EXPECT_TRUE(waitForText("Songs without the ReplayGain that their old files had: 1."));
+}
+
 TEST_F(ConverterWindow, TellsWhichSongsGetNoReplayGain)
 {
     const XStr song = makeSong("in/song.flac", "ALBUM=A"), single = makeSong("in/single.flac");

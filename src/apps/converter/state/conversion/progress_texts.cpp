@@ -115,6 +115,9 @@ QString notesText(const ConversionNotes &notes)
     if (notes.songsWithoutGain > 0)
         lines << countOf(notes.songsWithoutGain, "song") +
                      " got no ReplayGain, since the tags name no album. The conversion log lists them.";
+    if (notes.lostGains > 0)
+        lines << "Songs without the ReplayGain that their old files had: " +
+                     QString::number(notes.lostGains) + ". The task [ReplayGain] adds it again.";
     return lines.join('\n');
 }
 

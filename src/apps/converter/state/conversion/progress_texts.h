@@ -25,7 +25,8 @@ QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteF
 QString nothingConvertedText(int64_t writtenAtEnd);
 // Numbers of files that the user should know of, although nothing failed.
 struct ConversionNotes {
-    size_t lossyFiles = 0, leftCovers = 0, quietFiles = 0, distortedFiles = 0, songsWithoutGain = 0;
+    size_t lossyFiles = 0, leftCovers = 0, quietFiles = 0, distortedFiles = 0, songsWithoutGain = 0,
+           lostGains = 0;
 };
 // For a link to the log. Empty if there is nothing to mention.
 QString notesText(const ConversionNotes &notes);

@@ -279,7 +279,8 @@ void ZKTProgressDialog::onAllDone()
                                          .leftCovers = log_.leftCovers,
                                          .quietFiles = log_.quietOutputs,
                                          .distortedFiles = log_.distortedOutputs,
-                                         .songsWithoutGain = log_.songsWithoutGain});
+                                         .songsWithoutGain = log_.songsWithoutGain,
+                                         .lostGains = log_.lostGains});
         !notes.isEmpty()) {
         notes_->setText(notes);
         notes_->show();
