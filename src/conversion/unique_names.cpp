@@ -14,6 +14,7 @@
 #include "core/threads/parallel.h"
 #include "engine/no_file.h"
 #include "engine/queries/audio_excerpt.h"
+#include "engine/queries/audio_properties.h"
 #include "naming/variables.h"
 
 #include <algorithm>
@@ -531,10 +532,19 @@ public:
         Compare();
     }
 
-    // A song that was ripped again, for example to correct the name of its album, is a new file.
+    // A song that was ripped again, for example to correct the name of its album, is a new file. The old
+    // output can be the only lossless copy left, which a lossy source can't replace.
     void FindOfReplacedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
     {
-        std::map<XStr, std::vector<std::pair<XStr, Song>>> lost;   // by pattern
+        struct Lost {
+            XStr Path;
+            Song Contents;
+            bool IsLossless;
+        };
+        const auto isLossless = [](const QXMediaFileInfo &info) {
+            return IsLosslessQuality(info.MediaProps.GetValue(L"Audio Quality"));
+        };
+        std::map<XStr, std::vector<Lost>> lost;   // by pattern
         for (ZKTCheckFileNamesEntry *const entry : entries) {
             KL::checkAbort();
             if (!entry->formerFile.IsEmpty())
@@ -542,14 +552,17 @@ public:
             const auto [outputs, isNew] = lost.try_emplace(PatternOf(*entry));
             if (isNew)
                 for (const XStr &path : earlier_.OfLostSources(outputs->first))
-                    if (!names_.Find(path))
-                        outputs->second.emplace_back(path, QXMediaFileInfo::readLiteInfoFromFile(path));
+                    if (!names_.Find(path)) {
+                        const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(path);
+                        outputs->second.push_back({path, Song(info), isLossless(info)});
+                    }
             if (outputs->second.empty())
                 continue;
-            const Song song = ReadSong(sources_[entry->userData], encoders_[entry->encoder]);
-            for (const auto &[path, existing] : outputs->second)
-                if (song.MayBeSameSong(existing))
-                    Consider(*entry, path);
+            const SourceToConvert &source = sources_[entry->userData];
+            const Song song = ReadSong(source, encoders_[entry->encoder]);
+            for (const Lost &old : outputs->second)
+                if (song.MayBeSameSong(old.Contents) && (!old.IsLossless || isLossless(*source.readInfo())))
+                    Consider(*entry, old.Path);
         }
         Compare();
     }

@@ -1178,6 +1178,21 @@ TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
     EXPECT_EQ(formerFiles(plan({"1"})), ";");
 }
 
+TEST_F(Conversion, KeepsTheOnlyLosslessFileOfASong)
+{
+    files.Run("rm in/*; sox -n in/1.flac synth 8 sine 50-5000; metaflac --set-tag=TITLE=One in/1.flac");
+    ZKTMultiEncEntry output;
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    const auto plan = [&](const wchar_t *encoder, const char *source) {
+        output.encoder = encoder;
+        return CheckFileNames({{QXConvertSource::withURL(PathOf(source))}}, {output});
+    };
+    EXPECT_TRUE(ConversionRun(plan(L"FLAC", "in/1.flac").takeSpec()).Wait());
+    files.Run("sox in/1.flac 1.wav; lame --quiet --tt One 1.wav in/lossy.mp3; mv in/1.flac in/again.flac");
+    EXPECT_EQ(plan(L"mp3 (Lame)", "in/again.flac").entries[0].formerFile, PathOf("out/1.flac"));
+    EXPECT_TRUE(plan(L"mp3 (Lame)", "in/lossy.mp3").entries[0].formerFile.IsEmpty());
+}
+
 // The source is whole, so it is not to blame, and the song is converted again.
 TEST_F(Conversion, FailsIfAFurtherPassFindsADamagedOutput)
 {
