@@ -63,12 +63,10 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
                                     : " A new image has a number if another one has its name.";
     if (replaceSongs_)
         note += " The menu above the list does so for all checked songs with the same tags.";
-    const auto mayBeIncomplete = [this](const XFileName &path) {
-        return state_->incompleteFiles.contains(path);
-    };
-    if (const auto count = std::ranges::count_if(state_->alreadyExists, mayBeIncomplete))
+    if (const auto count = static_cast<int64_t>(model_->incompleteCount()))
         note += " " + formatCount(count, "file") +
-                " may be incomplete, since the disk was removed too early or gave errors.";
+                " may be incomplete, since the disk was removed too early or gave errors. The menu above the "
+                "list can uncheck the others.";
     const auto mayBeConverted = [](const auto &found) { return found.second.mayBeConverted; };
     if (std::ranges::any_of(state_->existingFiles, mayBeConverted))
         note +=
@@ -125,7 +123,7 @@ QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
     auto *menu = new QMenu(this);
     menu->addAction("&Check All", this, [this] { model_->toggleAll(true); });
     menu->addAction("&Uncheck All", this, [this] { model_->toggleAll(false); });
-    if (model_->outdatedCount() > 0)
+    if (model_->outdatedCount() + model_->incompleteCount() > 0)
         menu->addAction("Uncheck Up-to-Date &Files", this, [this] { model_->uncheckUpToDate(); });
     if (!model_->canRename())
         return menuButton("more", "More", menu);

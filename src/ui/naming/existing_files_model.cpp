@@ -402,6 +402,12 @@ bool ExistingFilesModel::showsSources() const
     return isConversion() || std::ranges::any_of(rows_, isOfOneTrack);
 }
 
+size_t ExistingFilesModel::incompleteCount() const
+{
+    return static_cast<size_t>(
+        std::ranges::count_if(rows_, [this](const Row &row) { return mayBeIncomplete(row); }));
+}
+
 size_t ExistingFilesModel::outdatedCount() const
 {
     return static_cast<size_t>(

@@ -37,6 +37,7 @@ public:
     size_t replaceableSongCount() { return findReplaceableSongs().size(); }
     size_t overwriteCount() const;
     size_t outdatedCount() const;                // of the files whose originals have changed
+    size_t incompleteCount() const;              // of those that may be incomplete
     size_t unlistedCount() const;                // of the outputs with names that are free
     bool hasNumberedSongs() const;               // because others have their names
     bool hasSkippedFiles() const;                // which exist and are not replaced

@@ -473,9 +473,10 @@ TEST_F(NamingDialogs, FilesThatMayBeIncompleteAreMarkedAndListedFirst)
     const QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
     EXPECT_TRUE(rows->index(0, ExistingFilesModel::Destination).data().toString().endsWith("Nine Bells"));
     EXPECT_EQ(rows->index(1, ExistingFilesModel::Status).data(), "Exists");
+    trigger(dialog, "Uncheck Up-to-Date Files");
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (1)"));
     trigger(dialog, "Uncheck All");
-    EXPECT_EQ(rows->index(0, ExistingFilesModel::Status).data(), "Incomplete?")
-        << "the user can now check only these";
+    EXPECT_EQ(rows->index(0, ExistingFilesModel::Status).data(), "Incomplete?");
 }
 
 // The first source was edited since, the second one got a new picture, and the third one was only copied.
