@@ -57,8 +57,8 @@ std::vector<XStr> EarlierOutputs::OfLostSources(const XStr &pattern) const
     const MountedVolumes volumes;
     std::vector<XStr> outputs;
     for (const auto &[path, origin] : origins_)
-        if (origin.Pattern == pattern && FileExists(path) && !FileExists(origin.Source) &&
-            volumes.IsStillMounted(PathToOS(origin.Source)))
+        if (origin.Pattern == pattern && !FileExists(origin.Source) &&
+            volumes.IsStillMounted(PathToOS(origin.Source)) && FileExists(path))
             outputs.push_back(path);
     return outputs;
 }

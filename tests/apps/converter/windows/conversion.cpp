@@ -85,6 +85,14 @@ protected:
         waitForPanel<ZKTProgressDialog>();
         ASSERT_TRUE(waitUntil([&] { return !home.Read("encoders").empty(); }));
     }
+    // For a blocked conversion of two files.
+    void stopAfterFirstFile() const
+    {
+        home.Run("touch next");   // one encoder continues
+        ASSERT_TRUE(waitForText("2 out of 2 files"));
+        press("cancel");
+        waitForPanel<ZKTStatusLogDialog>();
+    }
 
     bool haveEncodersEnded() const
     {
@@ -1318,10 +1326,7 @@ TEST_F(ConverterWindow, TellsWhatACancelledConversionHasLeftOut)
 {
     setDefaultFormat(L"mp3 (Lame)", {{L"Verify Output Integrity", L""}, {L"Delete Source File", L""}});
     startBlockedConversion(2, {}, [] { answer("Convert and Delete"); });
-    home.Run("touch next");   // one encoder continues
-    ASSERT_TRUE(waitForText("2 out of 2 files"));
-    press("cancel");
-    waitForPanel<ZKTStatusLogDialog>();
+    ASSERT_NO_FATAL_FAILURE(stopAfterFirstFile());
     EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Stopped: 1 of 2 files converted"));
     const QAbstractItemModel &log = modelOf("information");
     const QModelIndex infos = log.index(0, 0);
@@ -1345,10 +1350,7 @@ TEST_F(ConverterWindow, WarnsOfConvertingReplacedOriginalsAgain)
         answer("Overwrite (2)");
     };
     startBlockedConversion(0, songs, overwriteAll);
-    home.Run("touch next");   // one encoder continues
-    ASSERT_TRUE(waitForText("2 out of 2 files"));
-    press("cancel");
-    waitForPanel<ZKTStatusLogDialog>();
+    ASSERT_NO_FATAL_FAILURE(stopAfterFirstFile());
     const QAbstractItemModel &log = modelOf("information");
     EXPECT_THAT(log.index(0, 0, log.index(0, 0)).data().toString().toStdString(),
                 HasSubstr("have replaced their originals"));
@@ -1417,10 +1419,7 @@ TEST_F(ConverterWindow, AddsMissingReplayGainThoughNothingElseIsConverted)
     const auto countGains = [this] { return home.Run("grep -li replaygain_track_gain out/*.mp3 | wc -l"); };
     setDefaultFormat(L"mp3 (Lame)", {{L"ReplayGain", L""}});
     startBlockedConversion(2);
-    home.Run("touch next");   // one encoder continues
-    ASSERT_TRUE(waitForText("2 out of 2 files"));
-    press("cancel");
-    waitForPanel<ZKTStatusLogDialog>();
+    ASSERT_NO_FATAL_FAILURE(stopAfterFirstFile());
     EXPECT_EQ(countGains(), "0\n");
     home.Run("touch go; for n in 0 1; do [ -e out/$n.mp3 ] || touch out/$n.mp3; done");
     press("reconvert");
@@ -1435,10 +1434,7 @@ TEST_F(ConverterWindow, OffersToContinueIfOldFilesRemain)
 {
     home.Run("mkdir out; touch out/0.mp3 out/1.mp3");
     startBlockedConversion(2, {}, [] { click(waitForSheet(), "accept"); });
-    home.Run("touch next");   // one encoder continues
-    ASSERT_TRUE(waitForText("2 out of 2 files"));
-    press("cancel");
-    waitForPanel<ZKTStatusLogDialog>();
+    ASSERT_NO_FATAL_FAILURE(stopAfterFirstFile());
     EXPECT_TRUE(waitForText("Stopped: 1 of 2 files converted"));
     home.Run("touch go");
     press("reconvert");
@@ -1453,10 +1449,7 @@ TEST_F(ConverterWindow, SaysThatFinishedSongsWillHaveNoReplayGain)
 {
     setDefaultFormat(L"mp3 (Lame)", {{L"ReplayGain", L""}});
     startBlockedConversion(2);
-    home.Run("touch next");   // one encoder continues
-    ASSERT_TRUE(waitForText("2 out of 2 files"));
-    press("cancel");
-    waitForPanel<ZKTStatusLogDialog>();
+    ASSERT_NO_FATAL_FAILURE(stopAfterFirstFile());
     home.Run("touch go");
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
@@ -1473,10 +1466,7 @@ TEST_F(ConverterWindow, OffersToMoveThePicturesThatACancelledConversionHasLeft)
     setDefaultFormat(L"mp3 (Lame)", {{L"Folder.jpg Preserve", L"-move"}});
     home.Run("mkdir -p in other && touch in/cover.jpg other/folder.jpg");
     startBlockedConversion(1, {makeSong("other/1.flac").c_str()}, [] { answer("Convert and Move"); });
-    home.Run("touch next");   // one encoder continues
-    ASSERT_TRUE(waitForText("2 out of 2 files"));
-    press("cancel");
-    waitForPanel<ZKTStatusLogDialog>();
+    ASSERT_NO_FATAL_FAILURE(stopAfterFirstFile());
     EXPECT_TRUE(waitForText("Stopped: 1 of 2 files converted"));
     checkLooks(host, "converter-log-pictures");
     press("reconvert");
