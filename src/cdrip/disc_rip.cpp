@@ -58,7 +58,7 @@ XStr DescribeFaults(const TrackReadResult &read, const RipSettings &settings)
         reason += XStr::Printf(L" Frames that stayed unclear, and were bridged: %d.", read.FaultyFrames);
     else if (wasReadAgain && read.HasUnreadFrames)
         reason += L" What could not be read is silent, and what stayed unclear may click. \"Interpolate "
-                  L"unrecoverable frames\" (Options > Ripping Method) bridges both.";
+                  L"unrecoverable frames\" (Options > Secure) bridges both.";
     return reason + L" The track may have audible faults." + ExplainRepair(read);
 }
 

@@ -630,8 +630,9 @@ void FindFormerFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
         // A card that was removed too early can have both files.
         const bool isNew = !FileExists(entry.destination) || source.unsafeOutputs.Find(entry.destination) ||
                            unsafe.Contains(entry.destination, source.source2.urlPerceived());
-        if (WritesFile(entry.destination) && isNew && !source.destinationUser &&
-            source.source2.concatURLs().IsEmpty())
+        // With an effect such as "Karaoke", the old file is another version.
+        if (isNew && !source.destinationUser && source.source2.concatURLs().IsEmpty() &&
+            WritesFile(entry.destination) && KeepsSound(encoders[entry.encoder]))
             newFiles.push_back(&entry);
     }
     FormerFiles former(sources, encoders, sourceFiles, numbers, names);

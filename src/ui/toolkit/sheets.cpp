@@ -11,10 +11,13 @@
 
 #include <QApplication>
 #include <QDialogButtonBox>
+#include <QElapsedTimer>
 #include <QKeyEvent>
+#include <QPointer>
 #include <QTextBoundaryFinder>
 #include <QTextDocument>
 #include <QTimer>
+#include <QWindow>
 
 namespace
 {
@@ -73,6 +76,57 @@ bool isOtherWindowActive(const QWidget *widget)
     return active && findMainWindow(active) != findMainWindow(widget);
 }
 
+namespace
+{
+
+// Ignores keys that are still typed for another window, until there is a pause or a click.
+class TypingFilter : public QObject
+{
+public:
+    explicit TypingFilter(QWindow *window) : QObject(window)
+    {
+        sinceLastKey_.start();
+        window->installEventFilter(this);
+    }
+
+private:
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        constexpr int pauseMs = 800;
+        const bool isKey = event->type() == QEvent::KeyPress;
+        if (event->type() == QEvent::MouseButtonPress || (isKey && sinceLastKey_.restart() >= pauseMs))
+            isOver_ = true;
+        return isKey && !isOver_;
+    }
+
+    QElapsedTimer sinceLastKey_;
+    bool isOver_ = false;
+};
+
+}   // namespace
+
+// Return may be typed next in the active window or program, where it must not answer a question. Some window
+// managers activate the sheet nevertheless.
+static void openInBackground(QDialog *sheet, QWidget *window)
+{
+    constexpr int activatingMs = 1000;
+    sheet->setAttribute(Qt::WA_ShowWithoutActivating);
+    QApplication::alert(window);
+    QElapsedTimer clock;
+    clock.start();
+    QObject::connect(
+        qApp, &QGuiApplication::focusWindowChanged, sheet,
+        [=, typed = QPointer(QApplication::activeWindow())](const QWindow *active) {
+            if (active && active == window->windowHandle())
+                sheet->activateWindow();
+            else if (active && active == sheet->windowHandle() && clock.elapsed() < activatingMs && typed)
+                typed->activateWindow();
+        },
+        Qt::QueuedConnection);
+    sheet->open();
+    new TypingFilter(sheet->windowHandle());
+}
+
 void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int)> done)
 {
     QWidget *const window = parent ? parent->window() : nullptr;
@@ -92,11 +146,10 @@ void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int)> done)
         },
         Qt::SingleShotConnection);
     if (window) {
-        if (isOtherWindowActive(window)) {   // where Return may be typed next
-            sheet->setAttribute(Qt::WA_ShowWithoutActivating);
-            QApplication::alert(window);
-        }
-        sheet->open();
+        if (isOtherWindowActive(window) || QGuiApplication::applicationState() != Qt::ApplicationActive)
+            openInBackground(sheet, window);
+        else
+            sheet->open();
     } else {
         sheet->setWindowModality(Qt::ApplicationModal);
         sheet->show();

@@ -392,3 +392,20 @@ TEST(OptionsWindow, KeepsWhatAnotherWindowHasChangedMeanwhile)
     EXPECT_EQ(XRegistry::GetString(L"Name"), L"Harbour Lights");
     EXPECT_EQ(XRegistry::GetString(L"Other"), L"kept");
 }
+
+// The user types in another window, and then presses Return there.
+TEST(Sheets, IgnoreWhatIsTypedWhileTheyOpenInTheBackground)
+{
+    QWidget asking, typed;
+    for (QWidget *const window : {&asking, &typed}) {
+        window->show();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+    }
+    std::optional<bool> answer;
+    QDialog *const question = ask(&asking, "Overwrite?", {}, "Overwrite", [&](bool yes) { answer = yes; });
+    QTest::keyClick(question->windowHandle(), Qt::Key_Return);
+    EXPECT_EQ(answer, std::nullopt);
+    QTest::mouseClick(question->windowHandle(), Qt::LeftButton, {}, {1, 1});
+    QTest::keyClick(question->windowHandle(), Qt::Key_Return);
+    EXPECT_EQ(answer, true);
+}

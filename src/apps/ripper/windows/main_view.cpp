@@ -42,7 +42,7 @@
 #include <QMenu>
 #include <QScrollArea>
 #include <QSplitter>
-#include <QWindow>
+#include <QTimer>
 
 CDRipperMainView::CDRipperMainView(XStr fixedDrive) : session_(*this, std::move(fixedDrive))
 {
@@ -469,11 +469,15 @@ void CDRipperMainView::commitEdits()
     settings_->commitFolder();
 }
 
-bool CDRipperMainView::isInFront() const
+bool CDRipperMainView::hasSheet() const
 {
     const QWidget *const sheet = QApplication::activeModalWidget();
-    return host() && host()->currentPanel().get() == this &&
-           !(sheet && sheet->parentWidget() && sheet->parentWidget()->window() == host());
+    return sheet && sheet->parentWidget() && sheet->parentWidget()->window() == window();
+}
+
+bool CDRipperMainView::isInFront() const
+{
+    return host() && host()->currentPanel().get() == this && !hasSheet();
 }
 
 void CDRipperMainView::refresh()
@@ -856,18 +860,19 @@ void CDRipperMainView::recoverInterruptedRips(std::function<void()> done)
 void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                              std::function<void(bool)> done)
 {
-    if ((isOtherWindowActive(this) && !isLogActive()) || (session_.hasRipWaited() && isAway())) {
-        // Now it would take the keys from another window or program, and a typed blank would answer it.
+    const auto isBusy = [this] { return (isOtherWindowActive(this) && !isLogActive()) || hasSheet(); };
+    if (isBusy() || (session_.hasRipWaited() && isAway())) {
+        // Now it would take the keys from there, and a typed blank would answer it.
         notifyIfAway("The disc is not ripped yet. There is a question.");
-        auto *const waiting = new QObject(this);
-        const auto askIfPresent = [=, this, isAsked = std::make_shared<bool>()] {
-            if (isAway() || (isOtherWindowActive(this) && !isLogActive()) || std::exchange(*isAsked, true))
+        auto *const waiting = new QTimer(this);
+        connect(waiting, &QTimer::timeout, this, [=, this] {
+            if (isAway() || isBusy())
                 return;
+            waiting->stop();
             waiting->deleteLater();
             askAboutExistingFiles(state, done);
-        };
-        // The application becomes active a moment after its window.
-        connect(qApp, &QGuiApplication::focusWindowChanged, waiting, askIfPresent, Qt::QueuedConnection);
+        });
+        waiting->start(200);
         return;
     }
     // Another drive may ask the same at once.
@@ -883,7 +888,7 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
             askAboutExistingFiles(state, done);
         };
         return nameDisc(
-            ask(this, "The songs of an album would go to several folders.",
+            ask(host(), "The songs of an album would go to several folders.",
                 "To keep them together, cancel, choose a naming that begins with [album artist], and fill in "
                 "\"Album Artist\", such as \"Various Artists\".",
                 "Rip", askFurther));
@@ -902,15 +907,15 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
                   "all songs together, cancel and undo that, or check all tracks."
                 : "They were in \"%1\". If you renamed it, cancel, and give it this name again before you "
                   "rip. Otherwise a new folder gets only the checked tracks.";
-        return nameDisc(ask(this, question, QString(advice).arg(folder), "Rip", askFurther));
+        return nameDisc(ask(host(), question, QString(advice).arg(folder), "Rip", askFurther));
     }
     const auto confirmNames = [this, state, done, nameDisc](bool start) {
         if (!start)
             return done(false);
-        nameDisc(confirmFileNames(state, this, done));   // a playlist or a cover may exist
+        nameDisc(confirmFileNames(state, host(), done));   // a playlist or a cover may exist
     };
     if (state->mixesDiscNames)
-        return nameDisc(ask(this, "Songs from several discs would be mixed in one folder.",
+        return nameDisc(ask(host(), "Songs from several discs would be mixed in one folder.",
                             missingDiscNumberAdvice, "Rip", confirmNames));
     if (state->repeatedDiscNumber == 0)
         return confirmNames(true);
@@ -918,7 +923,7 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
                            "album, cancel and type the number of this disc in \"Disc\". If it really is %1, "
                            "correct the number in the tags of the other disc.\n\nIf they don't, such as a "
                            "single and its album, cancel and add to the name of this disc in \"Album\".";
-    nameDisc(ask(this, "The folder already holds another disc with this name.",
+    nameDisc(ask(host(), "The folder already holds another disc with this name.",
                  advice.arg(state->repeatedDiscNumber), "Rip", confirmNames));
 }
 

@@ -86,6 +86,7 @@ private:
     void confirmYears(const std::vector<size_t> &tracks, std::function<void()> confirmed);
     void confirmPartialValues(const std::vector<size_t> &tracks, std::function<void()> confirmed);
     void confirmFolder(std::function<void()> confirmed);
+    bool hasSheet() const;             // whether a dialog is open above the window
     bool isInFront() const;            // whether the window shows this panel, without a sheet on top
     bool wouldSheetTakeKeys() const;   // there, or from a user who is typing here
     void showNote(const QString &message, bool isAboutDisc);

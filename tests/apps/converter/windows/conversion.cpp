@@ -1604,11 +1604,11 @@ TEST_F(ConverterWindow, OffersToContinueAfterItsWindowWasClosed)
     }
 
     // The user may also want the songs for another device.
+    home.Run("rm out/*");
     setDefaultFormat(L"Wave");
     host = ZKTPanelHostBase::findLauncher();
     drop({at("in/0.flac").c_str(), at("in/1.flac").c_str()});
     press("convert");
-    answer("Keep Both");
     ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
     EXPECT_TRUE(FileExists(GetAppFolderPath(L"UnreadLog.json")));
 }

@@ -191,7 +191,8 @@ static void confirmFormerFiles(const CheckedFileNames &names, ZKTPanelHostBase *
     const char *const explanation =
         hasOtherFormat
             ? "Their format or their names have changed since the last conversion. If you replace "
-              "the old files, they take their space until the end of this one. They are:\n\n"
+              "the old files, they take their space until the end of this one, and what was "
+              "changed in them is lost. They are:\n\n"
             : "Their tags or folders have changed since the last conversion, and so their names. The "
               "old files are:\n\n";
     const QString replace = "Replace Old Files", keep = "Keep Both";
