@@ -48,6 +48,7 @@ struct Song {
             Texts[i] = FoldCase(SeparateAccents(info.IDTags.GetValue(textFields[i])));
             // In ID3 tags, a slash can separate two artists or be part of a name.
             Texts[i].Replace(L"\r", L"/");
+            Texts[i].Trim();   // not all formats keep blanks
         }
         Numbers = {info.IDTags.GetValue(L"track").ToInt64(), info.IDTags.GetValue(L"disc").ToInt64()};
     }

@@ -1,6 +1,7 @@
 // Effects that work on files and whole batches.
 
 #include "effect_folder.h"
+#include "support/small_disk.h"
 
 #include "conversion/file_name_check.h"
 #include "conversion/run.h"
@@ -577,6 +578,21 @@ TEST_F(Actions, AddSongsAtTheEndOfAPlaylistWithATypedName)
         EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
     }
     EXPECT_EQ(folder.Run("echo $(grep -ho '^[0-9]' out/*.m3u)"), "4 2 1 3 0\n");
+}
+
+TEST_F(Actions, TellOfAPlaylistWhoseSongsAreOnAnotherDisk)
+{
+    const SmallDisk card;
+    if (!card.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    folder.Run("cp in.wav in/1.wav");
+    for (const XStr &list : {PathFromOS(card.Path()), PathOf("lists")}) {
+        ConversionRun run(
+            MakeSpec({"1.wav"}, L"Wave", {{L"Playlist Writer", L"-writeto -writepath=\"" + list + L"\""}}));
+        EXPECT_TRUE(run.Wait());
+        EXPECT_EQ(run.GetLogs().empty(), list == PathOf("lists"));
+        folder.Run("rm out/*");
+    }
 }
 
 TEST_F(Actions, KeepSongsOnAMissingDiskInAPlaylistWithATypedName)

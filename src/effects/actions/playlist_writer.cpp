@@ -343,6 +343,16 @@ std::optional<size_t> CountLeftOut(const XStr &path, const Playlist &entries, co
     }
 }
 
+// Whether a memory card or another disk that can be removed has the playlist, but not all of its songs.
+bool IsOnOtherDisk(const XStr &playlist, const Playlist &songs)
+{
+    const MountedVolumes volumes;
+    const std::string disk = volumes.FindPoint(PathToOS(playlist));
+    return !disk.empty() && !volumes.IsOnFixedPoint(PathToOS(playlist)) &&
+           std::ranges::any_of(
+               songs, [&](const NTag &entry) { return volumes.FindPoint(PathToOS(PathOf(entry))) != disk; });
+}
+
 // Returns the playlist that will be replaced, or a free name. If several encoders write to one folder, the
 // playlists of the later ones have numbers.
 XStr FindReplaced(const XStr &path, const ReplaceableFiles &replaceable, const std::set<XStr> &taken = {})
@@ -532,6 +542,10 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &wr
                                         : WriteM3UPlaylist(entries, path, true, false, utf8, replaceable));
     if (!isWritten)
         return Fail(L"Error writing playlist '" + path + L"' : " + GetLastErrorText());
+    if (IsOnOtherDisk(path, converted))
+        StdReportInfo(L"The playlist '" + GetFileName(path) +
+                          L"' is on another disk than its songs. Other devices won't find them.",
+                      report_);
     written = BatchOutput::Playlist;
     return hasAllFiles;
 }

@@ -134,7 +134,8 @@ QString remarksText(size_t keptByRules, size_t inOtherFormats, size_t playlistsL
     if (playlistsLeftOut > 0)
         notes << QString(
                      "Playlists that were left out: %1. To take one along, drop it on the Music Converter's "
-                     "tile, and add the effect \"Playlist Writer\".")
+                     "tile, choose the same format and output location, and add the effect \"Playlist "
+                     "Writer\".")
                      .arg(playlistsLeftOut);
     return notes.join('\n');
 }
