@@ -102,7 +102,9 @@ std::vector<Field> manipulationFields()
         {{}, FieldKind::Group, StoredAs::None, L"Album Art"},
         suggestionField(L"exportart", L"E&xport to", pictures),
         suggestionField(L"importart", L"&Import from", pictures),
-        noteField(L"It replaces the songs' own cover."),
+        noteField(
+            L"It replaces the songs' own cover. If no file has that name, another picture of the folder "
+            L"is only taken for songs without a cover."),
         suggestionField(L"maxart", L"Largest size in &pixels",
                         {AnySize, L"300", L"500", L"600", L"800", L"1000", L"1500"}),
         suggestionField(L"maxartkb", L"Largest size in &KB",
