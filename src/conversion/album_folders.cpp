@@ -104,6 +104,18 @@ struct Disc {
         return different > 0;
     }
 
+    // Such as a backup. The user is asked about their equal names.
+    bool IsCopyOf(const Disc &other) const
+    {
+        const auto songsOf = [](const Disc &disc) {
+            std::multiset<std::pair<int64_t, XStr>> songs;
+            for (const SourceToConvert *const song : disc.Songs | std::views::values)
+                songs.emplace(TrackNumberOf(song), FoldedTitleOf(song));
+            return songs;
+        };
+        return songsOf(*this) == songsOf(other) && !HasOtherSongs(other);
+    }
+
     bool IsMixedWith(const Disc &other) const
     {
         return DoNamesAlternate(Songs, other.Songs) && HasOtherSongs(other);
@@ -180,6 +192,12 @@ MixedDiscs FindMixedDiscs(const ZKTCheckFilenamesState &state, const std::vector
     MixedDiscs mixed;
     for (auto &[key, discs] : albums) {
         std::erase_if(discs, [](const auto &disc) { return !disc.second.IsInOrder(); });
+        for (auto disc = discs.begin(); disc != discs.end(); ++disc)
+            for (auto next = std::next(disc); next != discs.end();) {
+                const bool isCopy = next->second.IsCopyOf(disc->second);
+                disc->second.HasNewSong |= isCopy && next->second.HasNewSong;
+                next = isCopy ? discs.erase(next) : std::next(next);
+            }
         for (auto disc = discs.begin(); disc != discs.end(); ++disc)
             for (auto next = std::next(disc); next != discs.end(); ++next) {
                 if (!disc->second.IsMixedWith(next->second) ||

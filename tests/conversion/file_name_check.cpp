@@ -1389,6 +1389,8 @@ TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
          ""},
         {"a copy with other numbers",
          "for i in 1 2 3; do song 1 0$i a$i Abba Hits 1; song 2 0$i a$((i % 3 + 1)) Abba Hits 1; done", ""},
+        {"a copy beside other songs of the album",
+         "for i in 1 2; do song 1 0$i a$i Abba Hits 1; song 3 0$i b$i Abba Hits 1; done; cp -r 1 2", "1 3 "},
         {"artists", "for i in Abba Queen; do song $i 01 a$i $i Hits 1; song $i 02 b$i $i Hits 1; done",
          "Hits: Abba Queen "},
         {"artists", "", "", L"[IFVALUE]album artist,[album artist],[artist][]/[album]/[track] [title]"},
