@@ -117,9 +117,7 @@ static void openInBackground(QDialog *sheet, QWidget *window)
     QObject::connect(
         qApp, &QGuiApplication::focusWindowChanged, sheet,
         [=, typed = QPointer(QApplication::activeWindow())](const QWindow *active) {
-            if (active && active == window->windowHandle())
-                sheet->activateWindow();
-            else if (active && active == sheet->windowHandle() && clock.elapsed() < activatingMs && typed)
+            if (active && active == sheet->windowHandle() && clock.elapsed() < activatingMs && typed)
                 typed->activateWindow();
         },
         Qt::QueuedConnection);
@@ -146,6 +144,14 @@ void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int)> done)
         },
         Qt::SingleShotConnection);
     if (window) {
+        // After a click on the blocked window, no key would reach the sheet.
+        QObject::connect(
+            qApp, &QGuiApplication::focusWindowChanged, sheet,
+            [=](const QWindow *active) {
+                if (active && active == window->windowHandle() && sheet->isVisible())
+                    sheet->activateWindow();
+            },
+            Qt::QueuedConnection);
         if (isOtherWindowActive(window) || QGuiApplication::applicationState() != Qt::ApplicationActive)
             openInBackground(sheet, window);
         else
