@@ -580,6 +580,20 @@ TEST_F(Actions, AddSongsAtTheEndOfAPlaylistWithATypedName)
     EXPECT_EQ(folder.Run("echo $(grep -ho '^[0-9]' out/*.m3u)"), "4 2 1 3 0\n");
 }
 
+// Otherwise, a cancelled run that follows couldn't tell its own songs from those that the user has left out.
+TEST_F(Actions, RenewTheTimeOfAnUnchangedPlaylist)
+{
+    folder.Run("cp in.wav in/1.wav");
+    for (int run = 0; run < 2; ++run) {
+        QXConversionSpec spec = MakeSpec({"1.wav"}, L"Wave", {{L"Playlist Writer", L"-filename=Bus"}});
+        for (const char *const old : {"out/1.wav", "out/Bus.m3u"})
+            spec.entries[0].replaceable.Add(PathOf(old));
+        EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+        EXPECT_EQ(folder.Run("find out -name Bus.m3u -newermt 2021-01-01; touch -d 2020-01-01 out/Bus.m3u"),
+                  "out/Bus.m3u\n");
+    }
+}
+
 TEST_F(Actions, TellOfAPlaylistWhoseSongsAreOnAnotherDisk)
 {
     const SmallDisk card;

@@ -20,6 +20,7 @@
 #include "tags/playlists/pls.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <map>
 #include <set>
 #include <utility>
@@ -542,6 +543,10 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &wr
                                         : WriteM3UPlaylist(entries, path, true, false, utf8, replaceable));
     if (!isWritten)
         return Fail(L"Error writing playlist '" + path + L"' : " + GetLastErrorText());
+    // A later run compares it with those of the songs. An unchanged playlist is not written again.
+    std::error_code error;
+    std::filesystem::last_write_time(PathToOS(replaced), std::filesystem::file_time_type::clock::now(),
+                                     error);
     if (IsOnOtherDisk(path, converted))
         StdReportInfo(L"The playlist '" + GetFileName(path) +
                           L"' is on another disk than its songs. Other devices won't find them.",
