@@ -866,11 +866,13 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
         notifyIfAway("The disc is not ripped yet. There is a question.");
         auto *const waiting = new QTimer(this);
         connect(waiting, &QTimer::timeout, this, [=, this] {
-            if (isAway() || isBusy())
+            const bool isCancelled = !session_.isRipping();
+            if (!isCancelled && (isAway() || isBusy()))
                 return;
             waiting->stop();
             waiting->deleteLater();
-            askAboutExistingFiles(state, done);
+            if (!isCancelled)
+                askAboutExistingFiles(state, done);
         });
         waiting->start(200);
         return;

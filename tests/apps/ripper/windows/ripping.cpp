@@ -2742,6 +2742,13 @@ TEST_F(Ripping, ShowsWhichDriveAsksAboutExistingFiles)
     ASSERT_TRUE(waitUntil([&] { return isAsking(views[1]); }));
     EXPECT_TRUE(waitUntil([&] { return textsOf(views[0]).contains("Waiting for your answer..."); }));
     EXPECT_FALSE(isAsking(views[0]));
+    click(views[0], "cancelRip");
+    views[0]->window()->activateWindow();
+    QTest::qWait(500);
+    EXPECT_FALSE(isAsking(views[0]));
+    views[1]->window()->activateWindow();
+    click(views[0], "rip");
+    EXPECT_TRUE(waitUntil([&] { return textsOf(views[0]).contains("Waiting for your answer..."); }));
     views[0]->window()->activateWindow();
     std::vector<QDialog *> questions;
     ASSERT_TRUE(waitUntil([&] {
