@@ -92,7 +92,7 @@ public:
 private:
     bool eventFilter(QObject *, QEvent *event) override
     {
-        constexpr int pauseMs = 800;
+        constexpr int pauseMs = 1500;
         const bool isKey = event->type() == QEvent::KeyPress;
         if (event->type() == QEvent::MouseButtonPress || (isKey && sinceLastKey_.restart() >= pauseMs))
             isOver_ = true;
