@@ -543,7 +543,7 @@ public:
             bool IsLossless;
         };
         const auto isLossless = [](const QXMediaFileInfo &info) {
-            return IsLosslessQuality(info.MediaProps.GetValue(L"Audio Quality"));
+            return IsLosslessSource(GetFileExtension(info.url), info.MediaProps.GetValue(L"Audio Quality"));
         };
         std::map<XStr, std::vector<Lost>> lost;   // by pattern
         for (ZKTCheckFileNamesEntry *const entry : entries) {

@@ -1191,6 +1191,8 @@ TEST_F(Conversion, KeepsTheOnlyLosslessFileOfASong)
     files.Run("sox in/1.flac 1.wav; lame --quiet --tt One 1.wav in/lossy.mp3; mv in/1.flac in/again.flac");
     EXPECT_EQ(plan(L"mp3 (Lame)", "in/again.flac").entries[0].formerFile, PathOf("out/1.flac"));
     EXPECT_TRUE(plan(L"mp3 (Lame)", "in/lossy.mp3").entries[0].formerFile.IsEmpty());
+    files.Run("mv 1.wav in/again.wav");
+    EXPECT_EQ(plan(L"mp3 (Lame)", "in/again.wav").entries[0].formerFile, PathOf("out/1.flac"));
 }
 
 // The source is whole, so it is not to blame, and the song is converted again.
