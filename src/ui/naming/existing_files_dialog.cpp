@@ -177,14 +177,18 @@ void ZKTFileAlreadyExistsDialog::skipAll()
         });
     // If both closed at once, some window managers would give the focus to none of the other windows.
     done(Rejected);
-    if (mayLackTracks)
-        return tell(
+    if (mayLackTracks) {
+        QDialog *const message = openMessage(
             parentWidget(), "Nothing was ripped.",
             QString("The existing files are kept, but they may hold other songs. If they are from another "
                     "disc of the album, %1, then rip it again.")
                 .arg(state_->separatingField == L"Disc"    ? "type the number of this one in \"Disc\""
                      : state_->separatingField == L"Album" ? "add to the name of this one in \"Album\""
                                                            : "choose names that contain the album"));
+        message->setWindowTitle(
+            windowTitle());   // names the disc, since the next one may be inserted already
+        return;
+    }
     tell(parentWidget(),
          model_->isConversion() ? "There is nothing left to convert." : "There is nothing left to rip.",
          "The existing files are kept.");

@@ -1910,6 +1910,7 @@ TEST_F(Ripping, CountsNoTracksOfAnotherDiscWithoutTitles)
     rip({.Tracks = {{150}, {150}}, .Seed = 2});
     click(waitForSheet(), "noToAll");
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Nothing was ripped."));
+    EXPECT_THAT(waitForSheet()->windowTitle().toStdString(), HasSubstr("Legends"));
     waitForSheet()->reject();
     eject();
 
