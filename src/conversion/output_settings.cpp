@@ -1,5 +1,6 @@
 #include "conversion/output_settings.h"
 
+#include "core/files/files.h"
 #include "tagging/rules.h"
 
 #include <algorithm>
@@ -117,8 +118,11 @@ int64_t ZKTMultiEncEntry::estimateSize(QXEncoderInstance &instance, const QXMedi
     const int64_t size = instance.estimateOutputSizeFor(info, encoderArgsV2.strArgs);
     int64_t pictureSize = info.pictureSize;
     for (const ChainEffect &effect : dspEffects)
-        if (effect.Path == L"ID Tag Processing")
-            pictureSize = EstimateArtworkSize(pictureSize, XListElementValue(effect.Options));
+        if (effect.Path == L"ID Tag Processing") {
+            const XListElementValue rules(effect.Options);
+            const int64_t importedSize = GetFileSize(GetImportedArtPath(info.IDTags, rules, info.url));
+            pictureSize = EstimateArtworkSize(importedSize > 0 ? importedSize : pictureSize, rules);
+        }
     return size ? size + pictureSize : size;
 }
 

@@ -161,6 +161,8 @@ TEST(FileNameCheck, CountsThePicturesOfAnAlbumOnce)
     const int64_t songs = estimate();
     output.dspEffects = {{L"Folder.jpg Preserve", L""}};
     EXPECT_EQ(estimate(), songs + 100'000);
+    output.dspEffects = {{L"ID Tag Processing", L"-importart=folder.jpg"}};
+    EXPECT_EQ(estimate(), songs + 200'000) << "each song gets it";
 }
 
 TEST(FileNameCheck, EstimatesSourcesThatWereNotRead)
