@@ -26,7 +26,6 @@ struct ZKTCheckFileNamesEntry {
     bool replacesCopy = false;      // the user wanted a copy, but the encoder or the effects change the file
     bool leavesCopy = false;        // then: the copy of an earlier run stays beside the output
     bool avoidsOtherSong = false;   // the destination has a number, since another song has the name
-    bool isNumbered = false;        // the same, for the sake of another output of this conversion
     bool mayLackGain = false;       // the existing file, as in QXSkippedOutput
     bool isInOtherFormat = false;   // a new song whose folder holds it in another format, too
     std::optional<OtherSong> replaceableSong = {};   // which this output may replace if the user wants it
@@ -40,6 +39,8 @@ struct ZKTCheckFileNamesEntry {
     int64_t estimatedSize = 0;    // of the output and new pictures beside it; 0: unknown
     size_t encoder = 0;           // index in the encoders of the state
     size_t userData = 0;          // index of the source; in the ripper, of the track
+    // The destination has a number, since the output of this source has the name. In the same conversion.
+    std::optional<size_t> nameOwner = {};
     // Index of the source whose song the existing file holds. That song gets another name in this conversion.
     std::optional<size_t> renamedSource = {};
     XFileName olderFile = {};    // the same song with the name of an earlier pattern, which is not replaced

@@ -379,11 +379,11 @@ public:
                                             std::ranges::count(files_, false, &NumberedFile::IsTaken) > 0;
             if (output.Entry->avoidsOtherSong && output.Number > 1)
                 OfferReplaceableSong(output);
-            output.Entry->isNumbered =
-                isNew && output.Number > 1 && !output.Entry->avoidsOtherSong &&
-                std::ranges::any_of(outputs_, [&](const NumberedOutput &other) {
-                    return &other != &output && other.Entry->encoder == output.Entry->encoder;
-                });
+            const auto other = std::ranges::find_if(outputs_, [&](const NumberedOutput &candidate) {
+                return &candidate != &output && candidate.Entry->encoder == output.Entry->encoder;
+            });
+            if (isNew && output.Number > 1 && !output.Entry->avoidsOtherSong && other != outputs_.end())
+                output.Entry->nameOwner = other->Entry->userData;
         }
     }
 

@@ -674,7 +674,8 @@ TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)
     press("finish");
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
     convert(both);
-    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("/in/Home: 1"));
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
+                AllOf(HasSubstr("/in/Home: 1\n\nThose"), HasSubstr("/in/Car: 1")));
     checkLooks(waitForSheet(), "converter-numbered");
     answer("Convert Anyway");
     answer("No To All");

@@ -114,9 +114,8 @@ static void confirmEarlierOutputs(std::vector<SourceToConvert> sources,
 
 // Returns a text with a line for each of the first folders.
 static QString describeFolders(QStringList folders, const ZKTPanelHostBase *host,
-                               const char *noun = "more folder")
+                               const char *noun = "more folder", qsizetype maxFolders = 10)
 {
-    constexpr qsizetype maxFolders = 10;
     const qsizetype further = folders.size() - maxFolders;
     if (further > 0)
         folders.resize(maxFolders);
@@ -131,27 +130,34 @@ static QString describeFolders(QStringList folders, const ZKTPanelHostBase *host
 static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host,
                            std::function<void(bool start)> done)
 {
-    std::map<XStr, int> counts;   // by source folder
-    const ZKTCheckFileNamesEntry *example = nullptr;
-    int total = 0;
-    for (const ZKTCheckFileNamesEntry &entry : names->entries) {
-        const bool isCounted = example && example->userData == entry.userData;   // for another encoder
-        if (!entry.isNumbered || isCounted)
-            continue;
-        example = &entry;
-        ++total;
-        ++counts[RemoveTrailingSlashes(GetParentFolder(ShownSource(entry.source2.urlPerceived())))];
-    }
-    if (!example || !names->unnamedSources.IsEmpty())
+    const auto folderOf = [](const ZKTCheckFileNamesEntry &entry) {
+        return RemoveTrailingSlashes(GetParentFolder(ShownSource(entry.source2.urlPerceived())));
+    };
+    std::set<size_t> numbered, owners;   // sources
+    XStr example;
+    for (const ZKTCheckFileNamesEntry &entry : names->entries)
+        if (entry.nameOwner) {
+            numbered.insert(entry.userData);
+            owners.insert(*entry.nameOwner);
+            example = entry.songs()[0];
+        }
+    if (numbered.empty() || !names->unnamedSources.IsEmpty())
         return done(true);
-    QStringList folders;
-    for (const auto &[folder, count] : counts)
-        folders += toQ(HomeRelativeDisplayPath(folder)) + QString(": %1").arg(count);
-    ask(host, QString("Some songs would get a name that another one has: %1.").arg(total),
-        "They get a number, such as \"" + toQ(GetFileName(example->songs()[0])) +
+    const auto describe = [&](const std::set<size_t> &sources) {
+        std::map<XStr, std::set<size_t>> folders;
+        for (const ZKTCheckFileNamesEntry &entry : names->entries)
+            if (sources.contains(entry.userData))
+                folders[folderOf(entry)].insert(entry.userData);
+        QStringList lines;
+        for (const auto &[folder, songs] : folders)
+            lines += toQ(HomeRelativeDisplayPath(folder)) + QString(": %1").arg(songs.size());
+        return describeFolders(lines, host, "more folder", 5);
+    };
+    ask(host, QString("Some songs would get a name that another one has: %1.").arg(numbered.size()),
+        "They get a number, such as \"" + toQ(GetFileName(example)) +
             "\". If you have an album in two formats, convert only one of them.\n\n"
-            "The originals of these songs are in:\n" +
-            describeFolders(folders, host),
+            "The songs that get numbers are in:\n" +
+            describe(numbered) + "\n\nThose that keep their names are in:\n" + describe(owners),
         "Convert Anyway", done);
 }
 
