@@ -2,6 +2,7 @@
 
 #include "core/application.h"
 #include "core/files/files.h"
+#include "core/files/paths.h"
 #include "core/json.h"
 #include "core/process/process_mutex.h"
 #include "engine/no_file.h"
@@ -21,6 +22,11 @@ static XStr FindInode(const XStr &path)
     return identity ? XStr::Printf(L"%llu", identity->second) : XStr();
 }
 
+static XStr NameWithFolder(const XStr &path)
+{
+    return GetFileName(RemoveTrailingSlashes(GetParentFolder(path))) + L"/" + GetFileName(path);
+}
+
 EarlierOutputs::EarlierOutputs()
 {
     constexpr int64_t maxSize = 256 << 20;
@@ -32,6 +38,7 @@ EarlierOutputs::EarlierOutputs()
         const Origin origin = {textAt(1), textAt(2), textAt(3),
                                static_cast<int64_t>(fields.At(4).AsNumber())};
         byPath_.emplace(origin.Source, path);
+        byName_.emplace(NameWithFolder(origin.Source), path);
         if (!origin.Inode.IsEmpty())
             byInode_.emplace(origin.Inode, path);
         origins_[path] = origin;
@@ -60,6 +67,16 @@ std::vector<XStr> EarlierOutputs::OfLostSources(const XStr &pattern) const
         if (origin.Pattern == pattern && !FileExists(origin.Source) &&
             volumes.IsStillMounted(PathToOS(origin.Source)) && FileExists(path))
             outputs.push_back(path);
+    return outputs;
+}
+
+std::vector<XStr> EarlierOutputs::MadeFromCopies(const XStr &source, const XStr &pattern) const
+{
+    std::vector<XStr> outputs;
+    for (auto [output, end] = byName_.equal_range(NameWithFolder(source)); output != end; ++output)
+        if (const Origin &origin = origins_.at(output->second);
+            origin.Pattern == pattern && origin.Source != source)
+            outputs.push_back(output->second);
     return outputs;
 }
 

@@ -13,6 +13,10 @@ public:
     std::vector<XStr> MadeFrom(const XStr &source, const XStr &pattern) const;
     // Returns those outputs that the pattern has named, whose songs are gone. Accesses the disks.
     std::vector<XStr> OfLostSources(const XStr &pattern) const;
+    // Returns those of other files with the same name, in folders with the same name: the collection may have
+    // been copied to another disk.
+    std::vector<XStr> MadeFromCopies(const XStr &source, const XStr &pattern) const;
+    const XStr &SourceOf(const XStr &output) const { return origins_.at(output).Source; }   // of a listed one
     // Call this at the end of a run. Sources that it has deleted are left out, since others can get their
     // paths.
     static void Add(const QXConversionSpec &run);
@@ -28,6 +32,6 @@ private:
     void Write() const;
 
     std::map<XStr, Origin> origins_;   // by the output
-    // Outputs by the path and the inode of their source.
-    std::multimap<XStr, XStr> byPath_, byInode_;
+    // Outputs by the path and the inode of their source, and by its name with that of its folder.
+    std::multimap<XStr, XStr> byPath_, byInode_, byName_;
 };

@@ -568,6 +568,18 @@ public:
         Compare();
     }
 
+    // The outputs of a copy that is converted, too, stay.
+    void FindOfCopiedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
+    {
+        for (ZKTCheckFileNamesEntry *const entry : entries)
+            if (entry->formerFile.IsEmpty())
+                for (const XStr &path : earlier_.MadeFromCopies(
+                         sources_[entry->userData].source2.urlForConversion(), PatternOf(*entry)))
+                    if (!sourceFiles_.contains(numbers_.Of(earlier_.SourceOf(path))))
+                        Consider(*entry, path);
+        Compare();
+    }
+
 private:
     struct Candidate {
         ZKTCheckFileNamesEntry *Entry;
@@ -639,6 +651,7 @@ void FindFormerFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
     FormerFiles former(sources, encoders, sourceFiles, numbers, names);
     former.FindOfChangedSources(newFiles);
     former.FindOfReplacedSources(newFiles);
+    former.FindOfCopiedSources(newFiles);
 }
 
 }   // namespace

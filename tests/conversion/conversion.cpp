@@ -1195,6 +1195,33 @@ TEST_F(Conversion, KeepsTheOnlyLosslessFileOfASong)
     EXPECT_EQ(plan(L"mp3 (Lame)", "in/again.wav").entries[0].formerFile, PathOf("out/1.flac"));
 }
 
+TEST_F(Conversion, FindsTheFilesOfACollectionThatWasCopiedToAnotherDisk)
+{
+    files.Run("rm in/*; sox -n in/1.flac synth 8 sine 50-5000; sox -n in/2.flac synth 8 sine 5000-50; "
+              "metaflac --set-tag=TITLE=One in/1.flac; metaflac --set-tag=TITLE=Two in/2.flac");
+    ZKTMultiEncEntry output;
+    output.encoder = L"Wave";
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    output.fileNaming.dynamicFormat = L"[title]";
+    const auto plan = [&](std::initializer_list<const char *> songs) {
+        std::vector<SourceToConvert> sources;
+        for (const char *song : songs)
+            sources.push_back({QXConvertSource::withURL(PathOf(song))});
+        return CheckFileNames(sources, {output});
+    };
+    EXPECT_TRUE(ConversionRun(plan({"in/1.flac", "in/2.flac"}).takeSpec()).Wait());
+    files.Run("mkdir new; cp -r in new; metaflac --remove-tag=TITLE --set-tag=TITLE=First new/in/1.flac; cp "
+              "new/in/1.flac new/in/2.flac");
+    const ZKTCheckFilenamesState state = plan({"new/in/1.flac", "new/in/2.flac"});
+    EXPECT_EQ(state.entries[0].formerFile, PathOf("out/One.wav"));
+    EXPECT_TRUE(state.entries[1].formerFile.IsEmpty()) << "another song has its name";
+    EXPECT_TRUE(plan({"in/1.flac", "new/in/1.flac"}).entries[1].formerFile.IsEmpty());
+
+    output.fileNaming = ZKTFileNaming::namingPreservePath(PathOf("card"));
+    EXPECT_TRUE(ConversionRun(plan({"in/1.flac"}).takeSpec()).Wait());
+    EXPECT_EQ(GetFileName(plan({"new/in/1.flac"}).entries[0].formerFile), L"1.wav");
+}
+
 // The source is whole, so it is not to blame, and the song is converted again.
 TEST_F(Conversion, FailsIfAFurtherPassFindsADamagedOutput)
 {
