@@ -675,7 +675,7 @@ TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
     convert(both);
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
-                AllOf(HasSubstr("/in/Home: 1\n\nThose"), HasSubstr("/in/Car: 1")));
+                AllOf(HasSubstr("/in/Home: 1 of 1\n\nThose"), HasSubstr("/in/Car: 1 of 1")));
     checkLooks(waitForSheet(), "converter-numbered");
     answer("Convert Anyway");
     answer("No To All");

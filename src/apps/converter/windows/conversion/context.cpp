@@ -133,24 +133,25 @@ static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host
     const auto folderOf = [](const ZKTCheckFileNamesEntry &entry) {
         return RemoveTrailingSlashes(GetParentFolder(ShownSource(entry.source2.urlPerceived())));
     };
-    std::set<size_t> numbered, owners;   // sources
+    std::map<XStr, std::set<size_t>> folders;   // with their sources
+    std::set<size_t> numbered, owners;
     XStr example;
-    for (const ZKTCheckFileNamesEntry &entry : names->entries)
+    for (const ZKTCheckFileNamesEntry &entry : names->entries) {
+        folders[folderOf(entry)].insert(entry.userData);
         if (entry.nameOwner) {
             numbered.insert(entry.userData);
             owners.insert(*entry.nameOwner);
             example = entry.songs()[0];
         }
+    }
     if (numbered.empty() || !names->unnamedSources.IsEmpty())
         return done(true);
     const auto describe = [&](const std::set<size_t> &sources) {
-        std::map<XStr, std::set<size_t>> folders;
-        for (const ZKTCheckFileNamesEntry &entry : names->entries)
-            if (sources.contains(entry.userData))
-                folders[folderOf(entry)].insert(entry.userData);
         QStringList lines;
-        for (const auto &[folder, songs] : folders)
-            lines += toQ(HomeRelativeDisplayPath(folder)) + QString(": %1").arg(songs.size());
+        for (const auto &[folder, all] : folders)
+            if (const auto count = std::ranges::count_if(all, [&](size_t i) { return sources.contains(i); }))
+                lines +=
+                    toQ(HomeRelativeDisplayPath(folder)) + QString(": %1 of %2").arg(count).arg(all.size());
         return describeFolders(lines, host, "more folder", 5);
     };
     ask(host, QString("Some songs would get a name that another one has: %1.").arg(numbered.size()),
