@@ -123,6 +123,7 @@ struct ZKTCheckFilenamesState {
     // ripped.
     XStr formerFolder;
     bool isFormerFolderInUse = false;       // the others are still there
+    XStr existingFolder;                    // of the new songs; empty if it will be created
     std::map<XStr, XStr> repeatedSources;   // left out, each with the same file under another path
     XStrList unnamedSources;                // sources without a destination; if there are any, don't convert
     // The folders of albums whose songs would be divided, by title.

@@ -903,13 +903,19 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
         const bool isInUse = state->isFormerFolderInUse;
         const char *const question = isInUse ? "The disc's other songs are in another folder."
                                              : "The disc's other songs are no longer in their folder.";
-        const char *const advice =
+        const QString advice =
             isInUse
-                ? "They are in \"%1\", since the folder's name, a text or the naming was changed. To keep "
-                  "all songs together, cancel and undo that, or check all tracks."
-                : "They were in \"%1\". If you renamed it, cancel, and give it this name again before you "
-                  "rip. Otherwise a new folder gets only the checked tracks.";
-        return nameDisc(ask(host(), question, QString(advice).arg(folder), "Rip", askFurther));
+                ? "since the folder's name, a text or the naming was changed. To keep all songs together, "
+                  "cancel and undo that, or check all tracks."
+            : state->existingFolder.IsEmpty()
+                ? "If you renamed it, cancel, and give it this name again before you rip. Otherwise a new "
+                  "folder gets only the checked tracks."
+                : "If you renamed it to \"" + toQ(HomeRelativeDisplayPath(state->existingFolder)) +
+                      "\", the checked tracks can be there twice afterwards, since the names of their files "
+                      "have changed, too.";
+        const QString place = (isInUse ? "They are in \"" : "They were in \"") + folder;
+        return nameDisc(
+            ask(host(), question, place + (isInUse ? "\", " : "\". ") + advice, "Rip", askFurther));
     }
     const auto confirmNames = [this, state, done, nameDisc](bool start) {
         if (!start)

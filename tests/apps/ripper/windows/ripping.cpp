@@ -2161,6 +2161,8 @@ TEST_F(Ripping, AsksBeforeSongsOfARenamedAlbumAreAlone)
     ask("The disc's other songs are in another folder.", "ripper-long-folder");
     folder.Run("mv home/Music home/Moved");
     ask("The disc's other songs are no longer in their folder.", "ripper-missing-folder");
+    folder.Run("mkdir -p 'home/Music/Lantern Ferries/Corrected'");
+    ask("If you renamed it to \"Music/Lantern Ferries/Corrected\"", "ripper-renamed-folder");
 }
 
 TEST_F(Ripping, MentionsFilesThatANewRipDoesNotReplace)

@@ -322,6 +322,8 @@ void findSongsLeftBehind(ZKTCheckFilenamesState &state, const std::vector<Planne
                 continue;
             state.formerFolder = GetParentFolder(file->Path);
             state.isFormerFolderInUse = FileExists(file->Path);
+            if (const XStr folder = GetParentFolder(*path); IsFolder(folder))
+                state.existingFolder = folder;
             return;
         }
 }
