@@ -27,15 +27,15 @@ static XStr NameWithFolder(const XStr &path)
     return GetFileName(RemoveTrailingSlashes(GetParentFolder(path))) + L"/" + GetFileName(path);
 }
 
-EarlierOutputs::EarlierOutputs()
+EarlierOutputs::EarlierOutputs(VolumePaths paths) : paths_(std::move(paths))
 {
     constexpr int64_t maxSize = 256 << 20;
     const XJSON::AnyType list = XJSON::ReadFile(ListPath(), maxSize).value_or(XJSON::AnyType());
     for (const XJSON::AnyType &output : list.AsArray()) {
         const XJSON::Array &fields = output.AsArray();
         const auto textAt = [&](size_t index) { return fields.At(index).AsString(); };
-        const XStr path = textAt(0);
-        const Origin origin = {textAt(1), textAt(2), textAt(3),
+        const XStr path = paths_.FromStored(textAt(0));
+        const Origin origin = {paths_.FromStored(textAt(1)), textAt(2), textAt(3),
                                static_cast<int64_t>(fields.At(4).AsNumber())};
         byPath_.emplace(origin.Source, path);
         byName_.emplace(NameWithFolder(origin.Source), path);
@@ -64,7 +64,7 @@ std::vector<XStr> EarlierOutputs::OfLostSources(const XStr &pattern) const
     const MountedVolumes volumes;
     std::vector<XStr> outputs;
     for (const auto &[path, origin] : origins_)
-        if (origin.Pattern == pattern && !FileExists(origin.Source) &&
+        if (origin.Pattern == pattern && origin.Source.StartsWith(L"/") && !FileExists(origin.Source) &&
             volumes.IsStillMounted(PathToOS(origin.Source)) && FileExists(path))
             outputs.push_back(path);
     return outputs;
@@ -85,8 +85,8 @@ void EarlierOutputs::Write() const
     XJSON::Array list;
     for (const auto &[path, origin] : origins_) {
         XJSON::Array fields;
-        fields.Add(path);
-        fields.Add(origin.Source);
+        fields.Add(paths_.ToStored(path));
+        fields.Add(paths_.ToStored(origin.Source));
         fields.Add(origin.Inode);
         fields.Add(origin.Pattern);
         fields.Add(origin.Run);
@@ -95,7 +95,7 @@ void EarlierOutputs::Write() const
     (void)XJSON::WriteFile(ListPath(), list);   // without it, the user is not asked about these files
 }
 
-void EarlierOutputs::Add(const QXConversionSpec &run)
+void EarlierOutputs::Add(const QXConversionSpec &run, const VolumePaths &paths)
 {
     const auto isRemembered = [](const QXConversionEntry &entry) {
         return WritesFile(entry.urlTo) && entry.convertFrom.concatURLs().IsEmpty() &&
@@ -108,7 +108,7 @@ void EarlierOutputs::Add(const QXConversionSpec &run)
         patterns.Add(encoder.namingPattern());
     XProcessMutex mutex(L"EarlierOutputs");
     const bool isLocked = mutex.LockWithin(2);
-    EarlierOutputs outputs;
+    EarlierOutputs outputs(paths);
     const int64_t now = time(nullptr);
     std::set<XStr> deleted;
     for (const QXConversionEntry &entry : run.entries)

@@ -1,13 +1,14 @@
 #pragma once
 
 #include "conversion/conversion_spec.h"
+#include "conversion/volume_paths.h"
 
 // Remembers which files were made from which songs. If the tags or the folder of a song change, its next
 // output has another name, and the earlier one would stay beside it.
 class EarlierOutputs
 {
 public:
-    EarlierOutputs();   // reads the list
+    explicit EarlierOutputs(VolumePaths paths = {});   // reads the list
     // Returns the paths that the pattern gave to outputs of this song, the latest first, also while the song
     // had another path on its disk. They may not exist any more, and the source may hold another song now.
     std::vector<XStr> MadeFrom(const XStr &source, const XStr &pattern) const;
@@ -17,9 +18,9 @@ public:
     // been copied to another disk.
     std::vector<XStr> MadeFromCopies(const XStr &source, const XStr &pattern) const;
     const XStr &SourceOf(const XStr &output) const { return origins_.at(output).Source; }   // of a listed one
-    // Call this at the end of a run. Sources that it has deleted are left out, since others can get their
-    // paths.
-    static void Add(const QXConversionSpec &run);
+    // Call this at the end of a run, with the volumes that were mounted at its start. Sources that it has
+    // deleted are left out, since others can get their paths.
+    static void Add(const QXConversionSpec &run, const VolumePaths &paths);
 
 private:
     struct Origin {
@@ -31,6 +32,7 @@ private:
 
     void Write() const;
 
+    VolumePaths paths_;
     std::map<XStr, Origin> origins_;   // by the output
     // Outputs by the path and the inode of their source, and by its name with that of its folder.
     std::multimap<XStr, XStr> byPath_, byInode_, byName_;

@@ -307,6 +307,7 @@ void ConversionRun::RunScheduler()
 {
     DeleteFilesOnReconnectedDisks();
     const uint64_t start = GetTimeTicks();
+    const VolumePaths volumePaths;
     XStrList outputs;
     for (const QXConversionEntry &entry : spec_.entries)
         outputs.Add(entry.urlTo);
@@ -322,8 +323,8 @@ void ConversionRun::RunScheduler()
     }
     RemoveUnusedFolders(newFolders);
     PredateOutdatedOutputs();
-    UnsafeOutputs::Update(spec_, volumes_, start, wasStopped);
-    EarlierOutputs::Add(spec_);
+    UnsafeOutputs::Update(spec_, volumes_, volumePaths, start, wasStopped);
+    EarlierOutputs::Add(spec_, volumePaths);
     UpdateState([this] { progress_.CurrentStage = cancelled_ ? Stage::Cancelled : Stage::Done; });
     done_.set();
 }

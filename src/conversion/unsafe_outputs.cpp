@@ -14,16 +14,16 @@ static XStr ListPath()
     return GetAppFolderPath(L"UnsafeOutputs.json");
 }
 
-UnsafeOutputs::UnsafeOutputs()
+UnsafeOutputs::UnsafeOutputs(VolumePaths paths) : paths_(std::move(paths))
 {
     constexpr int64_t maxSize = 64 << 20;
     const XJSON::AnyType list = XJSON::ReadFile(ListPath(), maxSize).value_or(XJSON::AnyType());
     for (const XJSON::AnyType &output : list.AsArray()) {
         const XJSON::Array &fields = output.AsArray();
+        const auto pathAt = [&](size_t index) { return paths_.FromStored(fields.At(index).AsString()); };
         const auto timeAt = [&](size_t index) { return static_cast<uint64_t>(fields.At(index).AsNumber()); };
         Runs &runs = fields.At(6).AsBoolean() ? unmeasured_ : incomplete_;
-        runs[fields.At(0).AsString()] = {fields.At(1).AsString(), timeAt(2), timeAt(3), timeAt(4),
-                                         fields.At(5).AsBoolean()};
+        runs[pathAt(0)] = {pathAt(1), timeAt(2), timeAt(3), timeAt(4), fields.At(5).AsBoolean()};
     }
 }
 
@@ -33,8 +33,8 @@ void UnsafeOutputs::Write() const
     for (const Runs *const runs : {&incomplete_, &unmeasured_})
         for (const auto &[path, run] : *runs) {
             XJSON::Array fields;
-            fields.Add(path);
-            fields.Add(run.Source);
+            fields.Add(paths_.ToStored(path));
+            fields.Add(paths_.ToStored(run.Source));
             fields.Add(run.SourceTime);
             fields.Add(run.Start);
             fields.Add(run.End);
@@ -47,11 +47,11 @@ void UnsafeOutputs::Write() const
 }
 
 template <class Function>
-void UnsafeOutputs::Change(Function change)
+void UnsafeOutputs::Change(const VolumePaths &paths, Function change)
 {
     XProcessMutex mutex(L"UnsafeOutputs");
     const bool isLocked = mutex.LockWithin(2);
-    UnsafeOutputs outputs;
+    UnsafeOutputs outputs(paths);
     change(outputs);
     outputs.Write();
     if (isLocked)
@@ -124,7 +124,7 @@ void UnsafeOutputs::AddUnmeasured(const QXConversionSpec &run, uint64_t start)
     };
     if (std::ranges::none_of(run.entries, isMeasured))
         return;
-    Change([&](UnsafeOutputs &outputs) {
+    Change({}, [&](UnsafeOutputs &outputs) {
         for (const QXConversionEntry &entry : run.entries)
             for (const XStr &path : isMeasured(entry) ? PlannedSongs(entry) : XStrList()) {
                 const XStr &source = entry.convertFrom.urlPerceived();
@@ -134,8 +134,8 @@ void UnsafeOutputs::AddUnmeasured(const QXConversionSpec &run, uint64_t start)
     });
 }
 
-void UnsafeOutputs::Update(const QXConversionSpec &run, const MountedVolumes &volumes, uint64_t start,
-                           bool wasStopped)
+void UnsafeOutputs::Update(const QXConversionSpec &run, const MountedVolumes &volumes,
+                           const VolumePaths &paths, uint64_t start, bool wasStopped)
 {
     constexpr uint64_t year = 365 * 24 * 3600 * 10'000'000ULL;
     const auto isUnsafe = [&](const QXConversionEntry &entry) {
@@ -145,7 +145,7 @@ void UnsafeOutputs::Update(const QXConversionSpec &run, const MountedVolumes &vo
         return;
     const std::vector<bool> measures = FindEffects(run, Property::MeasuringPass),
                             keepsTimes = FindEffects(run, Property::KeepsSourceTimes);
-    Change([&](UnsafeOutputs &outputs) {
+    Change(paths, [&](UnsafeOutputs &outputs) {
         for (Runs *const runs : {&outputs.incomplete_, &outputs.unmeasured_})
             std::erase_if(*runs, [&](const auto &output) { return output.second.End + year < start; });
         for (const QXConversionEntry &entry : run.entries) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "conversion/conversion_spec.h"
+#include "conversion/volume_paths.h"
 #include "platform/volumes.h"
 
 // Outputs that look finished, but may be incomplete: their disk was removed too early, or their verification
@@ -10,7 +11,7 @@
 class UnsafeOutputs
 {
 public:
-    UnsafeOutputs();   // reads the list
+    explicit UnsafeOutputs(VolumePaths paths = {});   // reads the list
     // Whether the file is still as a run has left it that converted the same source. Another disk may be
     // mounted there now, or the user may have changed one of the files.
     bool Contains(const XStr &path, const XStr &source) const;
@@ -21,8 +22,8 @@ public:
     // Call this before a run converts its first file, since the application may be killed at any time.
     static void AddUnmeasured(const QXConversionSpec &run, uint64_t start);
     // Call this at the end of a run, with the volumes that were mounted at its start.
-    static void Update(const QXConversionSpec &run, const MountedVolumes &volumes, uint64_t start,
-                       bool wasStopped);
+    static void Update(const QXConversionSpec &run, const MountedVolumes &volumes, const VolumePaths &paths,
+                       uint64_t start, bool wasStopped);
 
 private:
     struct Run {   // times as FILETIME
@@ -33,8 +34,9 @@ private:
     using Runs = std::map<XStr, Run>;   // by the output
 
     template <class Function>
-    static void Change(Function change);
+    static void Change(const VolumePaths &paths, Function change);
     void Write() const;
 
+    VolumePaths paths_;
     Runs incomplete_, unmeasured_;
 };

@@ -413,6 +413,17 @@ std::string FindMountedFolder(const VolumeFolder &place, bool mount)
     return mount && AskUDisks("mount", device) ? FindMountedFolder(place, false) : std::string();
 }
 
+std::map<std::string, std::string> FindMovableVolumes()
+{
+    const std::vector<std::string> fixed = ReadFixedMountPoints("/etc/fstab");
+    std::map<std::string, std::string> volumes;
+    for (const Mount &mount : ReadMounts())
+        if (mount.Root == "/" && mount.Point != "/" && !std::ranges::count(fixed, mount.Point))
+            if (const std::string uuid = FindUuid(mount.Device); !uuid.empty())
+                volumes[mount.Point] = uuid;
+    return volumes;
+}
+
 bool UnmountDevice(const std::string &device)
 {
     const std::vector<Mount> mounts = ReadMounts();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <set>
 #include <string>
 #include <string_view>
@@ -73,6 +74,10 @@ VolumeFolder LocateOnVolume(const std::string &folder);
 // Returns the current path of the folder; empty while its volume is not mounted. With mount, the desktop is
 // asked to mount it.
 std::string FindMountedFolder(const VolumeFolder &place, bool mount);
+
+// Returns the mount points of the disks that can be somewhere else next time, each with the UUID of its file
+// system.
+std::map<std::string, std::string> FindMovableVolumes();
 
 // Asks the desktop to unmount a block device if it is mounted.
 bool UnmountDevice(const std::string &device);

@@ -1222,6 +1222,41 @@ TEST_F(Conversion, FindsTheFilesOfACollectionThatWasCopiedToAnotherDisk)
     EXPECT_EQ(GetFileName(plan({"new/in/1.flac"}).entries[0].formerFile), L"1.wav");
 }
 
+// The desktop chooses the folder, and another card with the same name can be in the first one.
+TEST_F(Conversion, KnowsTheFilesOfACardThatIsMountedElsewhere)
+{
+    const LoopDisk card, other;
+    files.Run("rm in/*; sox -n in/1.flac synth 8 sine 50-5000; metaflac --set-tag=TITLE=One in/1.flac; "
+              "mkdir SD SD1");
+    if (!card.Mount(files / "SD"))
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    const auto plan = [&](const char *folder) {
+        ZKTMultiEncEntry output;
+        output.encoder = L"FLAC";
+        output.fileNaming =
+            ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf(folder)));
+        output.fileNaming.dynamicFormat = L"[title]";
+        return CheckFileNames({{QXConvertSource::withURL(PathOf("in/1.flac"))}}, {output});
+    };
+    ConversionRun run(plan("SD").takeSpec());
+    EXPECT_TRUE(run.Wait());
+    QXConversionSpec failed = plan("SD").takeSpec();
+    const VolumePaths paths;
+    files.Run("umount SD");
+    const MountedVolumes volumes;
+    failed.entries[0].outputs = {failed.entries[0].urlTo.c_str()};
+    UnsafeOutputs::Update(failed, volumes, paths, 0, true);
+
+    EXPECT_TRUE(other.Mount(files / "SD"));
+    EXPECT_TRUE(card.Mount(files / "SD1"));
+    EXPECT_FALSE(UnsafeOutputs().Contains(PathOf("SD/One.flac"), PathOf("in/1.flac")));
+    EXPECT_TRUE(UnsafeOutputs().Contains(PathOf("SD1/One.flac"), PathOf("in/1.flac")));
+    files.Run("metaflac --remove-tag=TITLE --set-tag=TITLE=First in/1.flac");
+    EXPECT_EQ(plan("SD1").entries[0].formerFile, PathOf("SD1/One.flac"));
+    EXPECT_EQ(plan("SD").entries[0].formerFile, L"");
+    files.Run("umount SD SD1");
+}
+
 // The source is whole, so it is not to blame, and the song is converted again.
 TEST_F(Conversion, FailsIfAFurtherPassFindsADamagedOutput)
 {

@@ -1,0 +1,29 @@
+#include "conversion/volume_paths.h"
+
+#include "core/files/paths.h"
+#include "platform/volumes.h"
+
+#include <ranges>
+
+VolumePaths::VolumePaths()
+{
+    // One can be mounted in a folder of another.
+    for (const auto &[point, uuid] : FindMovableVolumes() | std::views::reverse)
+        volumes_.push_back({PathFromOS(point) + L"/", L"volume:" + PathFromOS(uuid) + L"/"});
+}
+
+XStr VolumePaths::ToStored(const XStr &path) const
+{
+    for (const auto &[folder, name] : volumes_)
+        if (path.StartsWith(folder))
+            return name + std::wstring_view(path).substr(folder.Length());
+    return path;
+}
+
+XStr VolumePaths::FromStored(const XStr &stored) const
+{
+    for (const auto &[folder, name] : volumes_)
+        if (stored.StartsWith(name))
+            return folder + std::wstring_view(stored).substr(name.Length());
+    return stored;
+}
