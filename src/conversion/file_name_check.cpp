@@ -163,6 +163,15 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
                          L"the files.",
                          count, count == 1 ? L"file is" : L"files are") +
             (std::ranges::any_of(entries, leavesCopy) ? L" Earlier copies stay beside the new files." : L""));
+    const auto hasCopy = [](const ZKTCheckFileNamesEntry &entry) {
+        return entry.checked && !entry.remainingCopy.IsEmpty();
+    };
+    if (const auto copy = std::ranges::find_if(entries, hasCopy); copy != entries.end()) {
+        const auto count = std::ranges::count_if(entries, hasCopy);
+        spec.notes.Add(XStr::Printf(count == 1 ? L"%lld song is" : L"%lld songs are", count) +
+                       L" in the output folder twice, since a copy was converted earlier. '" +
+                       copy->remainingCopy + L"' can be deleted" + (count > 1 ? L", for example." : L"."));
+    }
     spec.entries.reserve(numItemsChecked());
     // Several sources can have the same output, of which at most one is converted.
     std::set<XFileName> listed;

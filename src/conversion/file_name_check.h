@@ -43,6 +43,8 @@ struct ZKTCheckFileNamesEntry {
     std::optional<size_t> nameOwner = {};
     // Index of the source whose song the existing file holds. That song gets another name in this conversion.
     std::optional<size_t> renamedSource = {};
+    // A numbered file with the same song, from a copy that was converted earlier. It stays.
+    XFileName remainingCopy = {};
     XFileName olderFile = {};    // the same song with the name of an earlier pattern, which is not replaced
     XFileName formerFile = {};   // the same song with its name from before its tags or path were changed
     ReplaceableFiles comparedFormerFile = {};   // in the state in which it held that song

@@ -385,6 +385,15 @@ public:
             if (isNew && output.Number > 1 && !output.Entry->avoidsOtherSong && other != outputs_.end())
                 output.Entry->nameOwner = other->Entry->userData;
         }
+        for (const NumberedFile &file : files_) {
+            if (file.IsSource || std::ranges::count(outputs_, file.Number, &NumberedOutput::Number))
+                continue;
+            const auto sameSong = std::ranges::find_if(outputs_, [&](const NumberedOutput &output) {
+                return output.Entry->remainingCopy.IsEmpty() && output.Source.IsSameSong(file.Contents);
+            });
+            if (sameSong != outputs_.end())
+                sameSong->Entry->remainingCopy = MakeNumberedPath(name_, file.Number);
+        }
     }
 
 private:
