@@ -1,5 +1,6 @@
 #include "conversion/disconnected_disks.h"
 
+#include "conversion/volume_paths.h"
 #include "core/application.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
@@ -42,9 +43,10 @@ bool DeleteUnfinished(const XStr &path)
 }
 
 // Returns false if that has to be tried again at the next run.
-bool DeleteFilesOf(const XListElementValue &list)
+bool DeleteFilesOf(const XListElementValue &list, const VolumePaths &paths)
 {
-    const XStr folder = list.Value(L"folder"), tag = list.Value(L"tag");
+    const XStr place = paths.FromStored(list.Value(L"place")),   // the disk may be mounted elsewhere now
+        folder = place.StartsWith(L"/") ? place : list.Value(L"folder"), tag = list.Value(L"tag");
     const pid_t worker = list.IntValue(L"worker");
     if (folder.IsEmpty() || tag.IsEmpty() || worker <= 0)
         return true;
@@ -69,6 +71,7 @@ UnfinishedFiles::UnfinishedFiles(const XStr &output, XStr mountPoint, const XStr
     XListElementValue list;
     list.Add(L"volume", mountPoint_);
     list.Add(L"folder", folder_);
+    list.Add(L"place", VolumePaths().ToStored(folder_));
     list.Add(L"tag", tag);
     list.AddInt(L"worker", worker);
     const std::string text = PathToOS(list.ToCommandLine());
@@ -89,12 +92,14 @@ void UnfinishedFiles::Close(bool wasCompleted)
 
 void DeleteFilesOnReconnectedDisks()
 {
+    const VolumePaths paths;
     for (XFindFile path(L"*", ListFolder()); path.FindNext();) {
         XFile list;
         if (!OpenLocked(list, path, XFile::Disposition::OpenExisting))
             continue;   // the conversion is running
         std::string text(static_cast<size_t>(std::max<int64_t>(list.GetSize(), 0)), ' ');
-        if (list.ReadExactly(text.data(), text.size()) && DeleteFilesOf(XListElementValue(PathFromOS(text))))
+        if (list.ReadExactly(text.data(), text.size()) &&
+            DeleteFilesOf(XListElementValue(PathFromOS(text)), paths))
             DeleteFile(path);
     }
 }

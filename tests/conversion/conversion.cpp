@@ -1195,6 +1195,27 @@ TEST_F(Conversion, KeepsTheOnlyLosslessFileOfASong)
     EXPECT_EQ(plan(L"mp3 (Lame)", "in/again.wav").entries[0].formerFile, PathOf("out/1.flac"));
 }
 
+TEST_F(Conversion, TellsOfTheFileOfACopyThatIsLeftOutNow)
+{
+    files.Run("rm in/*; sox -n in/song.flac synth 8 sine 50-5000; mkdir copy; cp in/song.flac copy");
+    ZKTMultiEncEntry output;
+    output.encoder = L"Wave";
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    const auto plan = [&](std::initializer_list<const char *> songs) {
+        std::vector<SourceToConvert> sources;
+        for (const char *song : songs)
+            sources.push_back({QXConvertSource::withURL(PathOf(song))});
+        return CheckFileNames(sources, {output}).takeSpec();
+    };
+    EXPECT_TRUE(ConversionRun(plan({"copy/song.flac", "in/song.flac"})).Wait());
+    EXPECT_TRUE(plan({"copy/song.flac", "in/song.flac"}).notes.IsEmpty());
+    const QXConversionSpec spec = plan({"in/song.flac"});
+    EXPECT_EQ(spec.entries[0].urlTo, PathOf("out/song.wav"));
+    EXPECT_EQ(spec.notes.Join(L""),
+              L"1 song is in the output folder twice, since a copy was converted earlier. '" +
+                  PathOf("out/song (2).wav") + L"' can be deleted.");
+}
+
 TEST_F(Conversion, FindsTheFilesOfACollectionThatWasCopiedToAnotherDisk)
 {
     files.Run("rm in/*; sox -n in/1.flac synth 8 sine 50-5000; sox -n in/2.flac synth 8 sine 5000-50; "
@@ -1242,7 +1263,10 @@ TEST_F(Conversion, KnowsTheFilesOfACardThatIsMountedElsewhere)
     EXPECT_TRUE(run.Wait());
     QXConversionSpec failed = plan("SD").takeSpec();
     const VolumePaths paths;
+    files.Run("touch SD/One.flac.tmp-X.flac");
+    UnfinishedFiles unfinished(PathOf("SD/One.flac"), PathOf("SD"), L"X", std::stoi(files.Run("echo $$")));
     files.Run("umount SD");
+    unfinished.Close(false);
     const MountedVolumes volumes;
     failed.entries[0].outputs = {failed.entries[0].urlTo.c_str()};
     UnsafeOutputs::Update(failed, volumes, paths, 0, true);
@@ -1254,7 +1278,7 @@ TEST_F(Conversion, KnowsTheFilesOfACardThatIsMountedElsewhere)
     files.Run("metaflac --remove-tag=TITLE --set-tag=TITLE=First in/1.flac");
     EXPECT_EQ(plan("SD1").entries[0].formerFile, PathOf("SD1/One.flac"));
     EXPECT_EQ(plan("SD").entries[0].formerFile, L"");
-    files.Run("umount SD SD1");
+    EXPECT_EQ(files.Run("find SD1 -type f; umount SD SD1"), "SD1/One.flac\n");
 }
 
 // The source is whole, so it is not to blame, and the song is converted again.
