@@ -177,21 +177,20 @@ void ZKTFileAlreadyExistsDialog::skipAll()
         });
     // If both closed at once, some window managers would give the focus to none of the other windows.
     done(Rejected);
-    if (mayLackTracks) {
-        QDialog *const message = openMessage(
-            parentWidget(), "Nothing was ripped.",
-            QString("The existing files are kept, but they may hold other songs. If they are from another "
-                    "disc of the album, %1, then rip it again.")
-                .arg(state_->separatingField == L"Disc"    ? "type the number of this one in \"Disc\""
-                     : state_->separatingField == L"Album" ? "add to the name of this one in \"Album\""
-                                                           : "choose names that contain the album"));
-        message->setWindowTitle(
-            windowTitle());   // names the disc, since the next one may be inserted already
-        return;
-    }
-    tell(parentWidget(),
-         model_->isConversion() ? "There is nothing left to convert." : "There is nothing left to rip.",
-         "The existing files are kept.");
+    const QString advice = state_->separatingField == L"Disc"    ? "type the number of this one in \"Disc\""
+                           : state_->separatingField == L"Album" ? "add to the name of this one in \"Album\""
+                                                                 : "choose names that contain the album";
+    QDialog *const message =
+        mayLackTracks ? openMessage(parentWidget(), "Nothing was ripped.",
+                                    "The existing files are kept, but they may hold other songs. If they are "
+                                    "from another disc of the album, " +
+                                        advice + ", then rip it again.")
+                      : openMessage(parentWidget(),
+                                    model_->isConversion() ? "There is nothing left to convert."
+                                                           : "There is nothing left to rip.",
+                                    "The existing files are kept.");
+    // In the ripper, it names the disc. The next one may be inserted already.
+    message->setWindowTitle(windowTitle());
 }
 
 // A file with the name that was just typed may exist too. Then the dialog stays open and shows it.
