@@ -195,11 +195,16 @@ static void confirmFormerFiles(const CheckedFileNames &names, ZKTPanelHostBase *
         }
     if (files.isEmpty() || !names->unnamedSources.IsEmpty())
         return done(true);
+    const bool isSingle = songs.size() == 1;
     const char *const explanation =
         hasOtherFormat
-            ? "Their format or their names have changed since the last conversion. If you replace "
-              "the old files, they take their space until the end of this one, and what was "
-              "changed in them is lost. They are:\n\n"
+            ? "Since the last conversion, the format or the names have changed. If you replace the old "
+              "files, "
+              "they take their space until the end of this one, and what was changed in them is lost. They "
+              "are:\n\n"
+        : isSingle
+            ? "Its tags or its folder have changed since the last conversion, and so its name. The old "
+              "file is:\n\n"
             : "Their tags or folders have changed since the last conversion, and so their names. The "
               "old files are:\n\n";
     const QString replace = "Replace Old Files", keep = "Keep Both";
