@@ -2,7 +2,6 @@
 
 #include "core/application.h"
 #include "core/files/files.h"
-#include "core/files/paths.h"
 #include "core/json.h"
 #include "core/process/process_mutex.h"
 #include "engine/no_file.h"
@@ -22,9 +21,18 @@ static XStr FindInode(const XStr &path)
     return identity ? XStr::Printf(L"%llu", identity->second) : XStr();
 }
 
-static XStr NameWithFolder(const XStr &path)
+XStr EndOfPath(const XStr &path, int folders)
 {
-    return GetFileName(RemoveTrailingSlashes(GetParentFolder(path))) + L"/" + GetFileName(path);
+    size_t start = std::wstring_view(path).rfind(L'/');
+    while (folders-- > 0 && start != std::wstring_view::npos && start > 0)
+        start = std::wstring_view(path).rfind(L'/', start - 1);
+    return start == std::wstring_view::npos ? path : XStr(std::wstring_view(path).substr(start));
+}
+
+static bool IsOnOtherDisk(const XStr &path, const XStr &source)
+{
+    const std::optional<FileIdentity> file = GetFileIdentity(path), other = GetFileIdentity(source);
+    return !source.StartsWith(L"/") || (file && other && file->first != other->first);
 }
 
 EarlierOutputs::EarlierOutputs(VolumePaths paths) : paths_(std::move(paths))
@@ -38,7 +46,7 @@ EarlierOutputs::EarlierOutputs(VolumePaths paths) : paths_(std::move(paths))
         const Origin origin = {paths_.FromStored(textAt(1)), textAt(2), textAt(3),
                                static_cast<int64_t>(fields.At(4).AsNumber())};
         byPath_.emplace(origin.Source, path);
-        byName_.emplace(NameWithFolder(origin.Source), path);
+        byName_.emplace(EndOfPath(origin.Source, 1), path);
         if (!origin.Inode.IsEmpty())
             byInode_.emplace(origin.Inode, path);
         origins_[path] = origin;
@@ -73,9 +81,9 @@ std::vector<XStr> EarlierOutputs::OfLostSources(const XStr &pattern) const
 std::vector<XStr> EarlierOutputs::MadeFromCopies(const XStr &source, const XStr &pattern) const
 {
     std::vector<XStr> outputs;
-    for (auto [output, end] = byName_.equal_range(NameWithFolder(source)); output != end; ++output)
+    for (auto [output, end] = byName_.equal_range(EndOfPath(source, 1)); output != end; ++output)
         if (const Origin &origin = origins_.at(output->second);
-            origin.Pattern == pattern && origin.Source != source)
+            origin.Pattern == pattern && IsOnOtherDisk(source, origin.Source))
             outputs.push_back(output->second);
     return outputs;
 }

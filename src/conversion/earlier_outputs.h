@@ -3,6 +3,8 @@
 #include "conversion/conversion_spec.h"
 #include "conversion/volume_paths.h"
 
+XStr EndOfPath(const XStr &path, int folders);   // the name with the innermost folders
+
 // Remembers which files were made from which songs. If the tags or the folder of a song change, its next
 // output has another name, and the earlier one would stay beside it.
 class EarlierOutputs
@@ -14,8 +16,8 @@ public:
     std::vector<XStr> MadeFrom(const XStr &source, const XStr &pattern) const;
     // Returns those outputs that the pattern has named, whose songs are gone. Accesses the disks.
     std::vector<XStr> OfLostSources(const XStr &pattern) const;
-    // Returns those of other files with the same name, in folders with the same name: the collection may have
-    // been copied to another disk.
+    // Returns those of files on other disks whose name and folder are the same: the collection may have been
+    // copied. Albums can have equal names, too.
     std::vector<XStr> MadeFromCopies(const XStr &source, const XStr &pattern) const;
     const XStr &SourceOf(const XStr &output) const { return origins_.at(output).Source; }   // of a listed one
     // Call this at the end of a run, with the volumes that were mounted at its start. Sources that it has

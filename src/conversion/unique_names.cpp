@@ -577,15 +577,26 @@ public:
         Compare();
     }
 
-    // The outputs of a copy that is converted, too, stay.
+    // The outputs of a copy that is converted, too, stay. So do those of another album with the same
+    // recording, as in "Singles/CD1" and "Anthology/CD1".
     void FindOfCopiedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
     {
-        for (ZKTCheckFileNamesEntry *const entry : entries)
-            if (entry->formerFile.IsEmpty())
-                for (const XStr &path : earlier_.MadeFromCopies(
-                         sources_[entry->userData].source2.urlForConversion(), PatternOf(*entry)))
-                    if (!sourceFiles_.contains(numbers_.Of(earlier_.SourceOf(path))))
-                        Consider(*entry, path);
+        for (ZKTCheckFileNamesEntry *const entry : entries) {
+            const SourceToConvert &source = sources_[entry->userData];
+            const XStr &original = source.source2.urlForConversion();
+            if (!entry->formerFile.IsEmpty())
+                continue;
+            for (const XStr &path : earlier_.MadeFromCopies(original, PatternOf(*entry))) {
+                const XStr &copy = earlier_.SourceOf(path);
+                const auto isOfSameAlbum = [&] {
+                    return EndOfPath(copy, 2) == EndOfPath(original, 2) ||
+                           ReadSong(source, encoders_[entry->encoder]).Texts[0] ==
+                               Song(QXMediaFileInfo::readLiteInfoFromFile(path)).Texts[0];
+                };
+                if (!sourceFiles_.contains(numbers_.Of(copy)) && FileExists(path) && isOfSameAlbum())
+                    Consider(*entry, path);
+            }
+        }
         Compare();
     }
 

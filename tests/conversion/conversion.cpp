@@ -1218,29 +1218,43 @@ TEST_F(Conversion, TellsOfTheFileOfACopyThatIsLeftOutNow)
 
 TEST_F(Conversion, FindsTheFilesOfACollectionThatWasCopiedToAnotherDisk)
 {
-    files.Run("rm in/*; sox -n in/1.flac synth 8 sine 50-5000; sox -n in/2.flac synth 8 sine 5000-50; "
-              "metaflac --set-tag=TITLE=One in/1.flac; metaflac --set-tag=TITLE=Two in/2.flac");
+    const SmallDisk disk("size=8M");
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    files.Run("rm in/*; mkdir -p Kites/CD1; cd Kites/CD1; sox -n 1.flac synth 8 sine 50-5000; "
+              "sox -n 2.flac synth 8 sine 5000-50; for i in 1 2; do "
+              "metaflac --set-tag=TITLE=$i --set-tag=ALBUM=Singles $i.flac; done");
     ZKTMultiEncEntry output;
     output.encoder = L"Wave";
     output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
-    output.fileNaming.dynamicFormat = L"[title]";
-    const auto plan = [&](std::initializer_list<const char *> songs) {
+    output.fileNaming.dynamicFormat = L"[album] [title]";
+    const auto plan = [&](const std::vector<XStr> &songs) {
         std::vector<SourceToConvert> sources;
-        for (const char *song : songs)
-            sources.push_back({QXConvertSource::withURL(PathOf(song))});
+        for (const XStr &song : songs)
+            sources.push_back({QXConvertSource::withURL(song)});
         return CheckFileNames(sources, {output});
     };
-    EXPECT_TRUE(ConversionRun(plan({"in/1.flac", "in/2.flac"}).takeSpec()).Wait());
-    files.Run("mkdir new; cp -r in new; metaflac --remove-tag=TITLE --set-tag=TITLE=First new/in/1.flac; cp "
-              "new/in/1.flac new/in/2.flac");
-    const ZKTCheckFilenamesState state = plan({"new/in/1.flac", "new/in/2.flac"});
-    EXPECT_EQ(state.entries[0].formerFile, PathOf("out/One.wav"));
-    EXPECT_TRUE(state.entries[1].formerFile.IsEmpty()) << "another song has its name";
-    EXPECT_TRUE(plan({"in/1.flac", "new/in/1.flac"}).entries[1].formerFile.IsEmpty());
+    const XStr original = PathOf("Kites/CD1/1.flac");
+    EXPECT_TRUE(ConversionRun(plan({original, PathOf("Kites/CD1/2.flac")}).takeSpec()).Wait());
+
+    const auto formerFile = [&](const char *folder, const std::string &tag) {
+        files.Run("cd " + disk.Path() + "; mkdir -p " + folder + "; cp $OLDPWD/Kites/CD1/1.flac " + folder +
+                  "; metaflac --remove-tag=" + tag.substr(0, tag.find('=')) + " '--set-tag=" + tag + "' " +
+                  folder + "/1.flac");
+        return GetFileName(plan({disk / folder + L"/1.flac"}).entries[0].formerFile);
+    };
+    EXPECT_EQ(formerFile("Kites/CD1", "TITLE=First"), L"Singles 1.wav");
+    EXPECT_EQ(formerFile("Kites/CD1", "ALBUM=The Singles"), L"Singles 1.wav");
+    EXPECT_EQ(formerFile("CD1", "TITLE=First"), L"Singles 1.wav");
+    EXPECT_EQ(formerFile("CD1", "ALBUM=Anthology"), L"") << "this is another album";
+    const XStr copy = disk / "Kites/CD1/1.flac";
+    EXPECT_TRUE(plan({copy, original}).entries[0].formerFile.IsEmpty());
 
     output.fileNaming = ZKTFileNaming::namingPreservePath(PathOf("card"));
-    EXPECT_TRUE(ConversionRun(plan({"in/1.flac"}).takeSpec()).Wait());
-    EXPECT_EQ(GetFileName(plan({"new/in/1.flac"}).entries[0].formerFile), L"1.wav");
+    EXPECT_TRUE(ConversionRun(plan({original}).takeSpec()).Wait());
+    EXPECT_EQ(GetFileName(plan({copy}).entries[0].formerFile), L"1.wav");
+    files.Run("cp -r Kites New");
+    EXPECT_TRUE(plan({PathOf("New/CD1/1.flac")}).entries[0].formerFile.IsEmpty()) << "on the same disk";
 }
 
 // The desktop chooses the folder, and another card with the same name can be in the first one.
