@@ -167,7 +167,11 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         return entry.checked && !entry.remainingCopy.IsEmpty();
     };
     if (const auto copy = std::ranges::find_if(entries, hasCopy); copy != entries.end()) {
-        const auto count = std::ranges::count_if(entries, hasCopy);
+        std::set<size_t> songs;   // each can have several formats
+        for (const ZKTCheckFileNamesEntry &entry : entries)
+            if (hasCopy(entry))
+                songs.insert(entry.userData);
+        const auto count = std::ssize(songs);
         spec.notes.Add(XStr::Printf(count == 1 ? L"%lld song is" : L"%lld songs are", count) +
                        L" in the output folder twice, since a copy was converted earlier. '" +
                        copy->remainingCopy + L"' can be deleted" + (count > 1 ? L", for example." : L"."));

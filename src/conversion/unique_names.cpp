@@ -575,6 +575,25 @@ public:
                     Consider(*entry, old.Path);
         }
         Compare();
+
+        // An album that has another name now replaces most songs of the old one. Otherwise, it is a best-of.
+        std::map<XStr, ZKTCheckFileNamesEntry *> replacing;
+        for (ZKTCheckFileNamesEntry *const entry : entries)
+            replacing[entry->formerFile] = entry;
+        for (const auto &[_, outputs] : lost) {
+            std::map<XStr, int> balance;   // by album: how many more songs are replaced than stay
+            for (const Lost &old : outputs)
+                balance[old.Contents.Texts[0]] += replacing.contains(old.Path) ? 1 : -1;
+            for (const Lost &old : outputs) {
+                const auto found = replacing.find(old.Path);
+                const XStr &album = old.Contents.Texts[0];
+                if (found == replacing.end() || balance[album] > 0)
+                    continue;
+                ZKTCheckFileNamesEntry &entry = *found->second;
+                if (ReadSong(sources_[entry.userData], encoders_[entry.encoder]).Texts[0] != album)
+                    entry.formerFile.Clear();
+            }
+        }
     }
 
     // The outputs of a copy that is converted, too, stay. So do those of another album with the same

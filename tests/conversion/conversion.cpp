@@ -1195,6 +1195,26 @@ TEST_F(Conversion, KeepsTheOnlyLosslessFileOfASong)
     EXPECT_EQ(plan(L"mp3 (Lame)", "in/again.wav").entries[0].formerFile, PathOf("out/1.flac"));
 }
 
+TEST_F(Conversion, TakesABestOfForNoAlbumThatWasRippedAgain)
+{
+    files.Run("rm in/*; cd in; for i in 1 2 3; do sox -n $i.flac synth 8 sine 50-${i}000; "
+              "metaflac --set-tag=TITLE=$i --set-tag=ALBUM=Singles $i.flac; done");
+    ZKTMultiEncEntry output;
+    output.encoder = L"Wave";
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    output.fileNaming.dynamicFormat = L"[album]/[title]";
+    const auto plan = [&](const char *folder, const std::string &names) {
+        std::vector<SourceToConvert> sources;
+        for (const char name : names)
+            sources.push_back({QXConvertSource::withURL(PathOf(folder) + std::wstring(1, name) + L".flac")});
+        return CheckFileNames(sources, {output});
+    };
+    EXPECT_TRUE(ConversionRun(plan("in/", "123").takeSpec()).Wait());
+    files.Run("cp -r in again; rm -r in; metaflac --remove-tag=ALBUM --set-tag=ALBUM=Anthology again/*");
+    EXPECT_EQ(plan("again/", "1").entries[0].formerFile, L"");
+    EXPECT_EQ(plan("again/", "123").entries[0].formerFile, PathOf("out/Singles/1.wav"));
+}
+
 TEST_F(Conversion, TellsOfTheFileOfACopyThatIsLeftOutNow)
 {
     files.Run("rm in/*; sox -n in/song.flac synth 8 sine 50-5000; mkdir copy; cp in/song.flac copy");
