@@ -57,6 +57,9 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     };
     if (const auto count = std::ranges::count_if(state_->entries, leavesCopy))
         note += " Earlier copies stay, so " + formatCount(count, "song") + " will be there twice.";
+    const auto hasPlaylist = [](const ZKTCheckFileNamesEntry &entry) { return !entry.batchFiles.IsEmpty(); };
+    if (model_->isConversion() && std::ranges::any_of(state_->entries, hasPlaylist))
+        note += " To write only the playlist, uncheck the songs.";
     if (model_->hasNumberedSongs())
         note += model_->canRename() ? " A new file has a number if another song has its name; to replace "
                                       "that song, remove the number and check the file again."

@@ -135,7 +135,7 @@ QString remarksText(size_t keptByRules, size_t inOtherFormats, size_t playlistsL
         notes << QString(
                      "Playlists that were left out: %1. To take one along, drop it on the Music Converter's "
                      "tile, choose the same format and output location, and add the effect \"Playlist "
-                     "Writer\".")
+                     "Writer\". Then uncheck the songs that exist, so that they stay as they are.")
                      .arg(playlistsLeftOut);
     return notes.join('\n');
 }
