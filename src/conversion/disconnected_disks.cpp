@@ -45,12 +45,13 @@ bool DeleteUnfinished(const XStr &path)
 // Returns false if that has to be tried again at the next run.
 bool DeleteFilesOf(const XListElementValue &list, const VolumePaths &paths)
 {
-    const XStr place = paths.FromStored(list.Value(L"place")),   // the disk may be mounted elsewhere now
-        folder = place.StartsWith(L"/") ? place : list.Value(L"folder"), tag = list.Value(L"tag");
+    // The disk may be mounted elsewhere now. Lists of an earlier version have only the folder.
+    const XStr place = paths.FromStored(list.Value(L"place")),
+               folder = place.IsEmpty() ? list.Value(L"folder") : place, tag = list.Value(L"tag");
     const pid_t worker = list.IntValue(L"worker");
     if (folder.IsEmpty() || tag.IsEmpty() || worker <= 0)
         return true;
-    if (IsDisconnected(folder, list.Value(L"volume")))
+    if (!folder.StartsWith(L"/") || IsDisconnected(folder, list.Value(L"volume")))
         return false;
     XStrList files;
     for (XFindFile file(L"*", folder); file.FindNext();)

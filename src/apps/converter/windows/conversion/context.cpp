@@ -198,10 +198,9 @@ static void confirmFormerFiles(const CheckedFileNames &names, ZKTPanelHostBase *
     const bool isSingle = songs.size() == 1;
     const char *const explanation =
         hasOtherFormat
-            ? "Since the last conversion, the format or the names have changed. If you replace the old "
-              "files, "
-              "they take their space until the end of this one, and what was changed in them is lost. They "
-              "are:\n\n"
+            ? "Since the last conversion, the format or the names have changed. If you replace the "
+              "old files, they take their space until the end of this one, and what was changed in "
+              "them is lost. They are:\n\n"
         : isSingle
             ? "Its tags or its folder have changed since the last conversion, and so its name. The old "
               "file is:\n\n"
