@@ -20,6 +20,7 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <ranges>
 #include <set>
 
 namespace
@@ -546,11 +547,6 @@ public:
     // output can be the only lossless copy left, which a lossy source can't replace.
     void FindOfReplacedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
     {
-        struct Lost {
-            XStr Path;
-            Song Contents;
-            bool IsLossless;
-        };
         const auto isLossless = [](const QXMediaFileInfo &info) {
             return IsLosslessSource(GetFileExtension(info.url), info.MediaProps.GetValue(L"Audio Quality"));
         };
@@ -575,25 +571,8 @@ public:
                     Consider(*entry, old.Path);
         }
         Compare();
-
-        // An album that has another name now replaces most songs of the old one. Otherwise, it is a best-of.
-        std::map<XStr, ZKTCheckFileNamesEntry *> replacing;
-        for (ZKTCheckFileNamesEntry *const entry : entries)
-            replacing[entry->formerFile] = entry;
-        for (const auto &[_, outputs] : lost) {
-            std::map<XStr, int> balance;   // by album: how many more songs are replaced than stay
-            for (const Lost &old : outputs)
-                balance[old.Contents.Texts[0]] += replacing.contains(old.Path) ? 1 : -1;
-            for (const Lost &old : outputs) {
-                const auto found = replacing.find(old.Path);
-                const XStr &album = old.Contents.Texts[0];
-                if (found == replacing.end() || balance[album] > 0)
-                    continue;
-                ZKTCheckFileNamesEntry &entry = *found->second;
-                if (ReadSong(sources_[entry.userData], encoders_[entry.encoder]).Texts[0] != album)
-                    entry.formerFile.Clear();
-            }
-        }
+        for (const std::vector<Lost> &outputs : lost | std::views::values)
+            KeepOtherAlbums(outputs, entries);
     }
 
     // The outputs of a copy that is converted, too, stay. So do those of another album with the same
@@ -625,6 +604,11 @@ private:
         XStr Path;
         ReplaceableFiles State;   // before its audio is compared
     };
+    struct Lost {   // an output whose source is gone
+        XStr Path;
+        Song Contents;
+        bool IsLossless;
+    };
 
     XStr PatternOf(const ZKTCheckFileNamesEntry &entry) const
     {
@@ -636,6 +620,27 @@ private:
         if (path.StartsWith(OutputFolderOf(entry, encoders_[entry.encoder].fileNaming)) && FileExists(path) &&
             !names_.Find(path) && !sourceFiles_.contains(numbers_.Of(path)))
             candidates_.emplace_back(&entry, path).State.Add(path);
+    }
+
+    // An album that has another name now replaces most songs of the old one. Otherwise, it is a best-of.
+    void KeepOtherAlbums(const std::vector<Lost> &outputs,
+                         const std::vector<ZKTCheckFileNamesEntry *> &entries) const
+    {
+        std::map<XStr, ZKTCheckFileNamesEntry *> replacing;
+        for (ZKTCheckFileNamesEntry *const entry : entries)
+            replacing[entry->formerFile] = entry;
+        std::map<XStr, int> balance;   // by album: how many more songs are replaced than stay
+        for (const Lost &old : outputs)
+            balance[old.Contents.Texts[0]] += replacing.contains(old.Path) ? 1 : -1;
+        for (const Lost &old : outputs) {
+            const auto found = replacing.find(old.Path);
+            const XStr &album = old.Contents.Texts[0];
+            if (found == replacing.end() || balance[album] > 0)
+                continue;
+            ZKTCheckFileNamesEntry &entry = *found->second;
+            if (ReadSong(sources_[entry.userData], encoders_[entry.encoder]).Texts[0] != album)
+                entry.formerFile.Clear();
+        }
     }
 
     // The source may hold another recording since. If only the format has changed, as often for a whole

@@ -119,8 +119,11 @@ int64_t EstimateArtworkSize(int64_t size, const XListElementValue &options)
 
 XStr GetImportedArtPath(NTag tags, const XListElementValue &options, const XStr &source)
 {
+    const XStr pattern = ReadFilePattern(options, L"importart");
+    if (pattern.IsEmpty())
+        return {};
     ApplyTextRules(tags, options);
-    return GetImportedArtPath(tags, ReadFilePattern(options, L"importart"), source);
+    return GetImportedArtPath(tags, pattern, source);
 }
 
 XStr GetExportedArtPath(NTag tags, const XListElementValue &options, const XStr &destination)
