@@ -1210,7 +1210,8 @@ TEST_F(Conversion, TakesABestOfForNoAlbumThatWasRippedAgain)
         return CheckFileNames(sources, {output});
     };
     EXPECT_TRUE(ConversionRun(plan("in/", "123").takeSpec()).Wait());
-    files.Run("cp -r in again; rm -r in; metaflac --remove-tag=ALBUM --set-tag=ALBUM=Anthology again/*");
+    // If the sources were deleted, new files could get their inodes.
+    files.Run("cp -r in again; mv in old; metaflac --remove-tag=ALBUM --set-tag=ALBUM=Anthology again/*");
     EXPECT_EQ(plan("again/", "1").entries[0].formerFile, L"");
     EXPECT_EQ(plan("again/", "123").entries[0].formerFile, PathOf("out/Singles/1.wav"));
 }
