@@ -499,6 +499,7 @@ TEST_F(BatchConverterWindow, AsksOnceBeforeAProfileExtendsAPlaylist)
         waitForPanel<ZKTBatchConvertDialog>();
     };
     convert("Music/A");
+    answer("Convert and Write");
     finish();
     chooseItem(host, "profile", "Create Profile");
     QTest::keyClicks(find(waitForSheet(), "name"), "Car");

@@ -122,6 +122,7 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
     EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "3 files");
     checkLooks(host, "converter-convert");
     press("convert");
+    answer("Convert and Write");
     waitForPanel<ZKTStatusLogDialog>();
     checkLooks(host, "converter-log");
     EXPECT_EQ(filesIn("out"), "1.mp3\n2 \xff\xfe.mp3\nlist.m3u8\n");
@@ -554,6 +555,7 @@ TEST_F(ConverterWindow, AsksBeforeItAddsSongsToTheLastPlaylist)
         ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
     };
     convert("in/1.flac");
+    answer("Convert and Write");
     finish();
     convert("in/2.flac");
     checkLooks(waitForSheet(), "converter-adds-to-playlist");
@@ -577,6 +579,17 @@ TEST_F(ConverterWindow, AsksBeforeItAddsSongsToTheLastPlaylist)
     waitForPanel<ZKTPreConvertDialog>()->panelCancel();
     convert("in/3.flac");
     answer("No To All");
+    answer("OK");
+    waitForPanel<ZKTPreConvertDialog>()->panelCancel();
+
+    // Where it doesn't exist, it would be written again.
+    home.Run("rm out/Bus.m3u8");
+    convert("in/4.flac");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
+                HasSubstr("These songs will also get the playlist \"Bus.m3u8\"."));
+    answer("Convert and Write");
+    finish();
+    EXPECT_EQ(home.Run("grep -c wav out/Bus.m3u8"), "1\n");
 }
 
 TEST_F(ConverterWindow, NamesThePlaylistThatGetsTheSongsOfAnotherFormat)
@@ -589,10 +602,13 @@ TEST_F(ConverterWindow, NamesThePlaylistThatGetsTheSongsOfAnotherFormat)
         press("convert");
     };
     convert(L"Wave", "in/1.flac");
+    answer("Convert and Write");
     ASSERT_TRUE(waitForText("Converted 1 file"));
     press("finish");
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
     convert(L"FLAC", "in/1.flac");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("get the playlist \"Bus (2).m3u8\"."));
+    answer("Convert and Write");
     answer("Keep Both");
     auto *const log = waitForPanel<ZKTStatusLogDialog>();
     const QAbstractItemModel &infos = modelOf("information");
@@ -1312,7 +1328,7 @@ TEST_F(ConverterWindow, ShowsTheFailuresOfAConversionThatIsCancelled)
 TEST_F(ConverterWindow, ShowsThatACancelledConversionIsStillFinishing)
 {
     setDefaultFormat(L"mp3 (Lame)", {{L"Playlist Writer", L"-filename=list -type=m3u8"}});
-    startBlockedConversion(1);
+    startBlockedConversion(1, {}, [] { answer("Convert and Write"); });
     home.Run("mkfifo out/list.m3u8; touch go");   // reading this playlist takes until something is written
     ASSERT_TRUE(waitForText("Finalizing conversion"));
     press("cancel");
@@ -1512,7 +1528,7 @@ TEST_F(ConverterWindow, CompletesAlbumsAndPlaylistsAfterARestart)
 {
     setDefaultFormat(L"mp3 (Lame)",
                      {{L"ReplayGain", L"-albummode=1"}, {L"Playlist Writer", L"-filename=list -type=m3u8"}});
-    startBlockedConversion(3);
+    startBlockedConversion(3, {}, [] { answer("Convert and Write"); });
     for (const char *status : {"2 out of 3 files", "2 out of 2 files"}) {
         home.Run("touch next");   // one encoder continues
         ASSERT_TRUE(waitForText(status));
@@ -1538,7 +1554,7 @@ TEST_F(ConverterWindow, CompletesAConversionThatWasClosedAtItsEnd)
                                      {L"Playlist Writer", L"-filename=list -type=m3u8"},
                                      {L"Folder.jpg Preserve", L""}});
     home.Run("mkdir -p in && touch in/cover.jpg");
-    startBlockedConversion(2);
+    startBlockedConversion(2, {}, [] { answer("Convert and Write"); });
     XProcessMutex gains(L"QxAccessAlbGain");   // measuring an album waits for it
     ASSERT_TRUE(gains.Lock());
     home.Run("touch go");

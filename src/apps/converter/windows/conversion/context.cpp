@@ -289,8 +289,9 @@ static bool lacksSongs(const XStr &playlist, const ZKTCheckFilenamesState &names
     });
 }
 
-// Otherwise, a playlist that the user once put together would grow with each conversion. A batch profile asks
-// only once, since it may be there to update a playlist. A repeated run has asked already.
+// Otherwise, a playlist that the user once put together would grow with each conversion, or come back beside
+// other songs. A batch profile asks only once, since it may be there to update a playlist. A repeated run has
+// asked already.
 static void confirmKeptPlaylists(ConversionSetup &setup, const CheckedFileNames &names,
                                  ZKTPanelHostBase *host, std::function<void(bool start)> done)
 {
@@ -301,29 +302,36 @@ static void confirmKeptPlaylists(ConversionSetup &setup, const CheckedFileNames 
             (void)setup.config.setBatchPlaylists(findNamedPlaylists(*setup.config.activeProfile()));
         done(true);
     };
-    std::vector<std::pair<XStr, size_t>> playlists;   // with their encoders
+    std::vector<std::pair<XStr, size_t>> existing;   // with their encoders
+    QStringList created;
     for (const ZKTCheckFileNamesEntry &entry : names->entries) {
         const DSPChain &effects = names->encoders[entry.encoder].dspEffects;
         if (std::ranges::find_first_of(effects, setup.keptPlaylists) == effects.end())
             continue;
         for (const XStr &path : entry.batchFiles)
             if (names->alreadyExists.contains(path))
-                playlists.emplace_back(path, entry.encoder);
+                existing.emplace_back(path, entry.encoder);
+            else
+                created += '"' + toQ(GetFileName(path)) + '"';
     }
-    if (playlists.empty())
+    created.removeDuplicates();   // one name can be in several folders
+    if (existing.empty() && created.isEmpty())
         return start();
     runInBackground(host->currentPanel().get(), [=, &setup]() -> std::function<void()> {
         QStringList growing;
-        for (const auto &[path, encoder] : playlists)
+        for (const auto &[path, encoder] : existing)
             if (lacksSongs(path, *names, encoder))
                 growing += '"' + toQ(GetFileName(path)) + '"';
-        if (growing.isEmpty())
+        if (growing.isEmpty() && created.isEmpty())
             return start;
+        const QString question = growing.isEmpty()
+                                     ? "These songs will also get the playlist " + created.join(" and ") + "."
+                                     : "New songs will be added to " + growing.join(" and ") + ".";
         return [=, &setup] {
-            ask(host, "New songs will be added to " + growing.join(" and ") + ".",
+            ask(host, question,
                 "That was chosen for an earlier conversion. To change it, cancel and edit the effect "
                 "\"Playlist Writer\".",
-                "Convert and Add", [=, &setup](bool accepted) {
+                growing.isEmpty() ? "Convert and Write" : "Convert and Add", [=, &setup](bool accepted) {
                     if (!accepted)
                         return done(false);
                     setup.keptPlaylists.clear();
