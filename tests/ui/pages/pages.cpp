@@ -407,6 +407,24 @@ TEST_F(MultiEncoderPage, AddsAndDuplicatesOutputs)
     EXPECT_TRUE(host->validate());
 }
 
+// Otherwise, one click would put the songs of all discs into one folder.
+TEST_F(MultiEncoderPage, OffersTheNamingOfTheRipperForASingleFolder)
+{
+    ZKTFileNaming naming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(L"/srv/rips"));
+    naming.dynamicFormat = L"[album]/[track]";
+    auto *const host = show(new EncoderPageHost(PageContext::forRipper(naming)));
+    host->setEncoder(L"[Multi Encoder]", {});
+    click(host, "add");
+    auto *const picker = find<QComboBox>(waitForSheet(), "outputLocation");
+    EXPECT_EQ(picker->findText("[origfilename]", Qt::MatchContains), -1);
+    Q_EMIT picker->activated(picker->findText("Music/", Qt::MatchContains));
+    finishSheet("accept");
+    const std::vector<ZKTMultiEncEntry> entries = ZKTMultiEncConfig::fromString(host->options()).entries;
+    ASSERT_EQ(entries.size(), 1u);
+    EXPECT_EQ(entries[0].fileNaming.dynamicFormat, L"[album]/[track]");
+    EXPECT_EQ(entries[0].fileNaming.destination, ZKTLocationDescriptor::withDefaultFolder());
+}
+
 TEST_F(SettingsPages, OfCueImagesAddTheirLocationToTheRecentOnesWhenTheyClose)
 {
     auto *const host = show(new EncoderPageHost);

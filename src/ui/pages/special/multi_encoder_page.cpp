@@ -93,12 +93,15 @@ private:
 
     void updateLocationPicker()
     {
+        // In the ripper, a single folder without those of the albums would mix the songs of all discs.
+        const XStr naming = context_.defaultFileNaming ? context_.defaultFileNaming->dynamicFormat : XStr();
         location_->setNamingDialogContext({.allowSameFolder = context_.allowSameFolder,
                                            .encoder = entry_.encoder,
                                            .encoderSettings = page_->options(),
                                            .encoderExtension = entry_.outputExtension(),
                                            .dspEffectsString = effects_->dspEffectsString(),
-                                           .exampleURL = context_.exampleSource});
+                                           .exampleURL = context_.exampleSource,
+                                           .singleFolderNaming = naming});
     }
 
     ZKTMultiEncEntry entry_;
