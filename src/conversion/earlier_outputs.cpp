@@ -44,7 +44,8 @@ EarlierOutputs::EarlierOutputs(VolumePaths paths) : paths_(std::move(paths))
         const auto textAt = [&](size_t index) { return fields.At(index).AsString(); };
         const XStr path = paths_.FromStored(textAt(0));
         const Origin origin = {paths_.FromStored(textAt(1)), textAt(2), textAt(3),
-                               static_cast<int64_t>(fields.At(4).AsNumber())};
+                               static_cast<int64_t>(fields.At(4).AsNumber()),
+                               static_cast<int64_t>(fields.At(5).AsNumber())};
         byPath_.emplace(origin.Source, path);
         byName_.emplace(EndOfPath(origin.Source, 1), path);
         if (!origin.Inode.IsEmpty())
@@ -88,6 +89,13 @@ std::vector<XStr> EarlierOutputs::MadeFromCopies(const XStr &source, const XStr 
     return outputs;
 }
 
+bool EarlierOutputs::MayBeMoved(const XStr &output, const XStr &file) const
+{
+    const int64_t size = origins_.at(output).Size;
+    return file != output && !origins_.contains(file) && GetFileName(file) == GetFileName(output) &&
+           size > 0 && GetFileSize(file) == size && !FileExists(output);
+}
+
 void EarlierOutputs::Write() const
 {
     XJSON::Array list;
@@ -98,6 +106,7 @@ void EarlierOutputs::Write() const
         fields.Add(origin.Inode);
         fields.Add(origin.Pattern);
         fields.Add(origin.Run);
+        fields.Add(origin.Size);
         list.Add(std::move(fields));
     }
     (void)XJSON::WriteFile(ListPath(), list);   // without it, the user is not asked about these files
@@ -109,8 +118,6 @@ void EarlierOutputs::Add(const QXConversionSpec &run, const VolumePaths &paths)
         return WritesFile(entry.urlTo) && entry.convertFrom.concatURLs().IsEmpty() &&
                entry.convertFrom.urlForConversion() != entry.urlTo;
     };
-    if (std::ranges::none_of(run.entries, isRemembered) && run.skipped.empty())
-        return;
     XStrList patterns;
     for (const ZKTMultiEncEntry &encoder : run.encoders)
         patterns.Add(encoder.namingPattern());
@@ -118,18 +125,29 @@ void EarlierOutputs::Add(const QXConversionSpec &run, const VolumePaths &paths)
     const bool isLocked = mutex.LockWithin(2);
     EarlierOutputs outputs(paths);
     const int64_t now = time(nullptr);
+    const auto remember = [&](const XStr &path, const XStr &source, size_t encoder) {
+        outputs.origins_[path] = {source, FindInode(source), patterns[encoder], now, GetFileSize(path)};
+    };
+    // The user may have moved a skipped output. The record of its former place tells that.
+    const auto isKnown = [&](const XStr &path, const XStr &source, size_t encoder) {
+        return outputs.origins_.contains(path) ||
+               std::ranges::any_of(outputs.MadeFrom(source, patterns[encoder]),
+                                   [&](const XStr &output) { return outputs.MayBeMoved(output, path); });
+    };
     std::set<XStr> deleted;
     for (const QXConversionEntry &entry : run.entries)
         if (const XStr &source = entry.convertFrom.urlForConversion(); !FileExists(source))
             deleted.insert(source);
         else if (isRemembered(entry))
-            outputs.origins_[entry.urlTo] = {source, FindInode(source), patterns[entry.encoder], now};
+            remember(entry.urlTo, source, entry.encoder);
+        else if (const auto changed = outputs.origins_.find(source); changed != outputs.origins_.end())
+            changed->second.Size = GetFileSize(source);   // a task has tagged it
     // These may come from another computer, or have been moved to another folder.
     for (const auto &[source, path, encoder, nextEntry, mayBeTagged, mayLackGain] : run.skipped)
-        if (!path.IsEmpty() && !outputs.origins_.contains(path) && source.concatURLs().IsEmpty() &&
-            source.urlForConversion() != path && FileExists(source.urlForConversion()))
-            outputs.origins_[path] = {source.urlForConversion(), FindInode(source.urlForConversion()),
-                                      patterns[encoder], now};
+        if (const XStr &original = source.urlForConversion();
+            !path.IsEmpty() && source.concatURLs().IsEmpty() && original != path && FileExists(original) &&
+            !isKnown(path, original, encoder))
+            remember(path, original, encoder);
     std::erase_if(outputs.origins_, [&](const auto &output) {
         constexpr int64_t maxAge = int64_t(5) * 365 * 24 * 3600;
         return deleted.contains(output.second.Source) || output.second.Run + maxAge < now;

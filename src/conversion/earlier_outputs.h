@@ -19,6 +19,8 @@ public:
     // Returns those of files on other disks whose name and folder are the same: the collection may have been
     // copied. Albums can have equal names, too.
     std::vector<XStr> MadeFromCopies(const XStr &source, const XStr &pattern) const;
+    // Returns whether a file can be this output in another folder, to which the user has moved it.
+    bool MayBeMoved(const XStr &output, const XStr &file) const;
     const XStr &SourceOf(const XStr &output) const { return origins_.at(output).Source; }   // of a listed one
     // Call this at the end of a run, with the volumes that were mounted at its start. Sources that it has
     // deleted are left out, since others can get their paths.
@@ -29,7 +31,8 @@ private:
         XStr Source;
         XStr Inode;   // of the source; empty if a renamed file can't be recognised by it
         XStr Pattern;
-        int64_t Run;   // its time, in seconds
+        int64_t Run;    // its time, in seconds
+        int64_t Size;   // of the output
     };
 
     void Write() const;

@@ -489,6 +489,18 @@ void SkipKeptOutputs(ZKTCheckFilenamesState &state, const std::vector<SourceToCo
     });
 }
 
+// Who has arranged the songs on a memory card in other folders doesn't want all of them again.
+void SkipMovedFiles(ZKTCheckFilenamesState &state)
+{
+    std::erase_if(state.entries, [&](const ZKTCheckFileNamesEntry &entry) {
+        if (entry.movedFile.IsEmpty())
+            return false;
+        state.movedFiles[entry.destination] = entry.movedFile;
+        state.skipped.push_back({entry.source2, entry.movedFile, entry.encoder, entry.userData});
+        return true;
+    });
+}
+
 // Rules such as "skip if the destination exists" need the final names of all files.
 void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
                     const std::vector<SourceToConvert> &sources, const UnsafeOutputs &unsafe)
@@ -725,6 +737,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
             entry.mayLackGain = entry.mayLackGain || unsafe.MayLackGain(path, source);
         }
     SkipKeptOutputs(state, sources);
+    SkipMovedFiles(state);
     ApplyFileRules(state, rules, sources, unsafe);
     for (ZKTSkippedSource &skipped : state.skipped)
         skipped.mayLackGain = unsafe.MayLackGain(skipped.existingOutput, skipped.source2.urlPerceived());

@@ -45,6 +45,7 @@ struct ZKTCheckFileNamesEntry {
     std::optional<size_t> renamedSource = {};
     // A numbered file with the same song, from a copy that was converted earlier. It stays.
     XFileName remainingCopy = {};
+    XFileName movedFile = {};    // the same song, which the user has moved to another folder since
     XFileName olderFile = {};    // the same song with the name of an earlier pattern, which is not replaced
     XFileName formerFile = {};   // the same song with its name from before its tags or path were changed
     ReplaceableFiles comparedFormerFile = {};   // in the state in which it held that song
@@ -115,7 +116,7 @@ struct ZKTCheckFilenamesState {
     // number. Otherwise 0.
     int64_t repeatedDiscNumber = 0;
     bool mixesDiscNames = false;   // in the ripper: the new names alternate with those of another disc
-    // In the ripper: the files of the disc that the user has moved, and where they are now.
+    // The files that the user has moved, and where they are now. The converter skips their songs.
     std::map<XFileName, XFileName> movedFiles;
     // In the ripper: the files of the disc, under any name, that are as earlier rips have left them.
     std::set<XFileName> unchangedFiles;
@@ -157,6 +158,7 @@ struct SourceToConvert {
     // If the source is converted again, since only some of its conversions succeeded: their files, which are
     // not made again.
     std::vector<QXFinishedSource::Output> keptOutputs = {};
+    bool repeatsMovedFiles = false;      // convert it also if the user has moved its output
     XStrList unsafeOutputs = {};         // as in QXFinishedSource; they are replaced without a question
     ReplaceableFiles replaceable = {};   // as in QXFinishedSource
 

@@ -1216,6 +1216,44 @@ TEST_F(Conversion, TakesABestOfForNoAlbumThatWasRippedAgain)
     EXPECT_EQ(plan("again/", "123").entries[0].formerFile, PathOf("out/Singles/1.wav"));
 }
 
+TEST_F(Conversion, SkipsSongsThatWereMovedInTheOutputFolder)
+{
+    files.Run("rm in/*; for i in 1 2 3 4; do sox -n in/$i.flac synth 5 sine 50-${i}000; "
+              "metaflac --set-tag=TITLE=$i in/$i.flac; done");
+    ZKTMultiEncEntry output;
+    output.encoder = L"FLAC";
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    output.fileNaming.dynamicFormat = L"Music/[title]";
+    const auto plan = [&](bool repeatsMovedFiles = false) {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : {"in/1.flac", "in/2.flac", "in/3.flac", "in/4.flac"}) {
+            sources.push_back({QXConvertSource::withURL(PathOf(name))});
+            sources.back().repeatsMovedFiles = repeatsMovedFiles;
+        }
+        return CheckFileNames(sources, {output});
+    };
+    EXPECT_TRUE(ConversionRun(plan().takeSpec()).Wait());
+    ZKTMultiEncEntry task;
+    task.encoder = L"[ReplayGain]";
+    const QXConvertSource song = QXConvertSource::withURL(PathOf("out/Music/1.flac"));
+    EXPECT_TRUE(ConversionRun(CheckFileNames({{song}}, {task}).takeSpec()).Wait());
+    // The others were thrown away, or replaced by another song or another version.
+    files.Run("cd out; mkdir Car .Trash-0; mv Music/1.flac Car; mv Music/3.flac .Trash-0; "
+              "cp Music/4.flac Car/2.flac; sox Music/4.flac -b 24 Car/4.flac; rm Music/2.flac Music/4.flac");
+    for (int run = 0; run < 2; ++run) {
+        EXPECT_EQ(plan(true).entries.size(), 4u);
+        ZKTCheckFilenamesState state = plan();
+        EXPECT_EQ(state.movedFiles,
+                  (std::map<XStr, XStr>{{PathOf("out/Music/1.flac"), PathOf("out/Car/1.flac")}}));
+        const QXConversionSpec spec = state.takeSpec();
+        EXPECT_EQ(spec.entries.size(), 3u);
+        ASSERT_EQ(spec.skipped.size(), 1u);
+        EXPECT_EQ(spec.skipped[0].path, PathOf("out/Car/1.flac"));
+        EXPECT_TRUE(ConversionRun(spec).Wait());
+        files.Run("rm out/Music/*");
+    }
+}
+
 TEST_F(Conversion, TellsOfTheFileOfACopyThatIsLeftOutNow)
 {
     files.Run("rm in/*; sox -n in/song.flac synth 8 sine 50-5000; mkdir copy; cp in/song.flac copy");

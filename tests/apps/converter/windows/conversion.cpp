@@ -592,6 +592,41 @@ TEST_F(ConverterWindow, AsksBeforeItAddsSongsToTheLastPlaylist)
     EXPECT_EQ(home.Run("grep -c wav out/Bus.m3u8"), "1\n");
 }
 
+TEST_F(ConverterWindow, LeavesOutSongsThatWereMovedToAnotherFolder)
+{
+    setDefaultFormat(L"Wave");
+    const XStrList first = {makeSong("in/1.flac", "TITLE=One").c_str()},
+                   both = {first[0].c_str(), makeSong("in/2.flac", "TITLE=Two").c_str()};
+    const auto convert = [&](const XStrList &songs) {
+        host = ZKTPanelHostBase::findLauncher();
+        drop(songs);
+        press("convert");
+    };
+    const auto finish = [&] {
+        ASSERT_TRUE(waitForText("Converted 1 file"));
+        press("finish");
+        ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    };
+    convert(first);
+    finish();
+    home.Run("mkdir out/Car; mv out/1.wav out/Car");
+    convert(both);
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
+                testing::AllOf(HasSubstr("1 file is in another folder now."), HasSubstr("out/Car/1.wav")));
+    checkLooks(waitForSheet(), "converter-moved-songs");
+    answer("Leave Out");
+    finish();
+    EXPECT_EQ(filesIn("out"), "2.wav\nCar/1.wav\n");
+    convert(first);
+    answer("Leave Out");
+    answer("OK");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    answer("Convert Again");
+    finish();
+    EXPECT_EQ(filesIn("out"), "1.wav\n2.wav\nCar/1.wav\n");
+}
+
 TEST_F(ConverterWindow, NamesThePlaylistThatGetsTheSongsOfAnotherFormat)
 {
     const DSPChain effects = {{L"Playlist Writer", L"-filename=Bus -type=m3u8"}};

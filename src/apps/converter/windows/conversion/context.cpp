@@ -162,6 +162,29 @@ static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host
         "Convert Anyway", done);
 }
 
+// Returns 0 to go on without the songs that the user has moved, 1 to convert them again, or 2 to cancel.
+static void askAboutMovedFiles(const CheckedFileNames &names, ZKTPanelHostBase *host,
+                               std::function<void(int choice)> done)
+{
+    if (names->movedFiles.empty() || !names->unnamedSources.IsEmpty())
+        return done(0);
+    QStringList files;
+    for (const auto &[_, path] : names->movedFiles)
+        files += toQ(HomeRelativeDisplayPath(path));
+    const bool isSingle = files.size() == 1;
+    askChoice(host,
+              formatCount(files.size(), "file") + (isSingle ? " is" : " are") + " in another folder now.",
+              (isSingle ? "It was moved after an earlier conversion:\n\n"
+                        : "They were moved after an earlier conversion:\n\n") +
+                  describeFolders(files, host, "more file"),
+              {"Leave Out", "Convert Again", "Cancel"}, [=](int choice) {
+                  if (choice > 0 || !names->entries.empty())
+                      return done(choice);
+                  tell(host, "There is nothing left to convert.", "The existing files are kept.",
+                       [done] { done(2); });
+              });
+}
+
 // Otherwise, a memory card would be filled twice after a change of the naming pattern.
 static void confirmSecondCopies(const CheckedFileNames &names, ZKTPanelHostBase *host,
                                 std::function<void(bool start)> done)
@@ -341,6 +364,25 @@ static void confirmKeptPlaylists(ConversionSetup &setup, const CheckedFileNames 
     });
 }
 
+static void checkNames(const std::vector<SourceToConvert> &sources,
+                       const std::vector<ZKTMultiEncEntry> &encoders, ZKTPanelHostBase *host,
+                       const std::function<void(const CheckedFileNames &names)> &done,
+                       const std::function<void()> &cancelled)
+{
+    const auto onChecked = [=](const CheckedFileNames &names) {
+        askAboutMovedFiles(names, host, [=](int choice) {
+            if (choice != 1)
+                return choice == 0 ? done(names) : cancelled();
+            std::vector<SourceToConvert> repeated = sources;
+            for (SourceToConvert &source : repeated)
+                source.repeatsMovedFiles = true;
+            checkNames(repeated, encoders, host, done, cancelled);
+        });
+    };
+    host->setCurrentPanel(
+        std::make_shared<ZKTCheckingFilenamesProgress>(sources, encoders, onChecked, cancelled));
+}
+
 void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &dialog)
 {
     ZKTPanelHostBase *const host = dialog->host();
@@ -387,8 +429,8 @@ void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &di
         const auto askAboutDiscs = [=] { confirmMixedDiscs(names, host, ifWanted(askAboutTitles)); };
         confirmKeptPlaylists(setup, names, host, ifWanted(askAboutDiscs));
     };
-    confirmEarlierOutputs(setup.checkedSources(), encoders, host, [=](std::vector<SourceToConvert> sources) {
-        host->setCurrentPanel(std::make_shared<ZKTCheckingFilenamesProgress>(
-            std::move(sources), encoders, onChecked, [host, dialog] { host->panelBacktraceTo(dialog); }));
-    });
+    const auto onSourcesChosen = [=](const std::vector<SourceToConvert> &sources) {
+        checkNames(sources, encoders, host, onChecked, [host, dialog] { host->panelBacktraceTo(dialog); });
+    };
+    confirmEarlierOutputs(setup.checkedSources(), encoders, host, onSourcesChosen);
 }

@@ -1,0 +1,293 @@
+#include "conversion/earlier_files.h"
+
+#include "conversion/earlier_outputs.h"
+#include "conversion/path_table.h"
+#include "conversion/song.h"
+#include "conversion/unsafe_outputs.h"
+#include "core/files/files.h"
+#include "core/threads/abort.h"
+#include "core/threads/parallel.h"
+#include "engine/no_file.h"
+#include "engine/queries/audio_properties.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <ranges>
+
+namespace
+{
+
+// If the user has changed the naming pattern since an earlier run, its songs are still in the folder under
+// their old names. The tags must agree, since other songs can have such a name, too.
+void FindOlderFiles(std::vector<ZKTCheckFileNamesEntry> &entries, const std::vector<SourceToConvert> &sources,
+                    const std::vector<ZKTMultiEncEntry> &encoders, const std::set<size_t> &sourceFiles,
+                    FileNumbers &numbers, PathTable &names)
+{
+    const std::vector<ZKTFileNaming> recent = ZKTFileNaming::loadRecentList();
+    std::vector<std::vector<ZKTFileNaming>> formerNamings(encoders.size());
+    for (size_t i = 0; i < encoders.size(); ++i)
+        for (const ZKTFileNaming &former : recent)
+            if (const ZKTFileNaming &naming = encoders[i].fileNaming;
+                former.destination == naming.destination && former.dynamicFormat != naming.dynamicFormat)
+                formerNamings[i].emplace_back(naming).setLocation(former);
+    for (ZKTCheckFileNamesEntry &entry : entries) {
+        KL::checkAbort();
+        const SourceToConvert &source = sources[entry.userData];
+        if (!WritesFile(entry.destination) || source.destinationUser || !entry.movedFile.IsEmpty() ||
+            FileExists(entry.destination))
+            continue;
+        for (ZKTFileNaming &former : formerNamings[entry.encoder]) {
+            const XStr path = former
+                                  .fullPathForSource(source.namingPath(), source.info.get(),
+                                                     GetFileExtension(entry.destination))
+                                  .value_or(L"");
+            if (!FileExists(path) || names.Find(path) || sourceFiles.contains(numbers.Of(path)))
+                continue;
+            const Song song = ReadSong(source, encoders[entry.encoder]),
+                       existing(QXMediaFileInfo::readLiteInfoFromFile(path));
+            if (song.IsSameSongByTags(existing) && song.HasSameLength(existing))
+                entry.olderFile = path;
+        }
+    }
+}
+
+// Returns the folder in which all outputs of the encoder are.
+XStr OutputFolderOf(const ZKTCheckFileNamesEntry &output, const ZKTFileNaming &naming)
+{
+    return naming.isSameFolder() || !naming.destination ? GetParentFolder(output.destination)
+                                                        : EnsureTrailingSlash(naming.destination->url());
+}
+
+// Returns the files below a folder by their names, without those that were thrown away, on Windows also to
+// "$RECYCLE.BIN".
+std::multimap<XStr, XStr> ListFilesBelow(const XStr &folder)
+{
+    namespace fs = std::filesystem;
+    std::multimap<XStr, XStr> files;
+    std::error_code error;
+    fs::recursive_directory_iterator entry(PathToOS(folder), fs::directory_options::skip_permission_denied,
+                                           error);
+    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
+        KL::checkAbort();
+        const XStr path = PathFromOS(entry->path().native());
+        if (!entry->is_directory(error))
+            files.emplace(GetFileName(path), path);
+        else if (const XStr name = GetFileName(path); name.StartsWith(L".") || name.StartsWith(L"$"))
+            entry.disable_recursion_pending();
+    }
+    return files;
+}
+
+// Finds the outputs of an earlier run that would stay beside the new ones.
+class FormerFiles
+{
+public:
+    FormerFiles(const std::vector<SourceToConvert> &sources, const std::vector<ZKTMultiEncEntry> &encoders,
+                const std::set<size_t> &sourceFiles, FileNumbers &numbers, PathTable &names)
+        : sources_(sources), encoders_(encoders), sourceFiles_(sourceFiles), numbers_(numbers), names_(names)
+    {
+    }
+
+    // The user may have moved songs to other folders since, or renamed their folder.
+    void FindMovedFiles(const std::vector<ZKTCheckFileNamesEntry *> &entries)
+    {
+        std::map<XStr, std::multimap<XStr, XStr>> filesByName;   // by the output folder
+        for (ZKTCheckFileNamesEntry *const entry : entries) {
+            const SourceToConvert &source = sources_[entry->userData];
+            if (source.repeatsMovedFiles ||
+                !std::ranges::count(earlier_.MadeFrom(source.source2.urlForConversion(), PatternOf(*entry)),
+                                    entry->destination))
+                continue;
+            const XStr folder = OutputFolderOf(*entry, encoders_[entry->encoder].fileNaming);
+            const auto [files, isNew] = filesByName.try_emplace(folder);
+            if (isNew)
+                files->second = ListFilesBelow(folder);
+            const auto [first, last] = files->second.equal_range(GetFileName(entry->destination));
+            for (const XStr &path : std::ranges::subrange(first, last) | std::views::values)
+                if (earlier_.MayBeMoved(entry->destination, path))
+                    Consider(*entry, path);
+        }
+        RemoveCandidates(
+            [](const Song &song, const Song &existing, bool) { return !song.IsSameSong(existing); });
+        for (const auto &[entry, path, _] : std::exchange(candidates_, {}))
+            if (entry->movedFile.IsEmpty() && taken_.insert(path).second)
+                entry->movedFile = path;
+    }
+
+    // If the tags or the path of a source have changed since, its output is still there under the name that
+    // the same pattern gave it then.
+    void FindOfChangedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
+    {
+        for (ZKTCheckFileNamesEntry *const entry : entries)
+            for (const XStr &path :
+                 earlier_.MadeFrom(sources_[entry->userData].source2.urlForConversion(), PatternOf(*entry)))
+                Consider(*entry, path);
+        Compare();
+    }
+
+    // A song that was ripped again, for example to correct the name of its album, is a new file. The old
+    // output can be the only lossless copy left, which a lossy source can't replace.
+    void FindOfReplacedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
+    {
+        const auto isLossless = [](const QXMediaFileInfo &info) {
+            return IsLosslessSource(GetFileExtension(info.url), info.MediaProps.GetValue(L"Audio Quality"));
+        };
+        std::map<XStr, std::vector<Lost>> lost;   // by pattern
+        for (ZKTCheckFileNamesEntry *const entry : entries) {
+            KL::checkAbort();
+            if (!entry->formerFile.IsEmpty())
+                continue;
+            const auto [outputs, isNew] = lost.try_emplace(PatternOf(*entry));
+            if (isNew)
+                for (const XStr &path : earlier_.OfLostSources(outputs->first))
+                    if (!names_.Find(path)) {
+                        const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(path);
+                        outputs->second.push_back({path, Song(info), isLossless(info)});
+                    }
+            if (outputs->second.empty())
+                continue;
+            const SourceToConvert &source = sources_[entry->userData];
+            const Song song = ReadSong(source, encoders_[entry->encoder]);
+            for (const Lost &old : outputs->second)
+                if (song.MayBeSameSong(old.Contents) && (!old.IsLossless || isLossless(*source.readInfo())))
+                    Consider(*entry, old.Path);
+        }
+        Compare();
+        for (const std::vector<Lost> &outputs : lost | std::views::values)
+            KeepOtherAlbums(outputs, entries);
+    }
+
+    // The outputs of a copy that is converted, too, stay. So do those of another album with the same
+    // recording, as in "Singles/CD1" and "Anthology/CD1".
+    void FindOfCopiedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
+    {
+        for (ZKTCheckFileNamesEntry *const entry : entries) {
+            const SourceToConvert &source = sources_[entry->userData];
+            const XStr &original = source.source2.urlForConversion();
+            if (!entry->formerFile.IsEmpty())
+                continue;
+            for (const XStr &path : earlier_.MadeFromCopies(original, PatternOf(*entry))) {
+                const XStr &copy = earlier_.SourceOf(path);
+                const auto isOfSameAlbum = [&] {
+                    return EndOfPath(copy, 2) == EndOfPath(original, 2) ||
+                           ReadSong(source, encoders_[entry->encoder]).Texts[0] ==
+                               Song(QXMediaFileInfo::readLiteInfoFromFile(path)).Texts[0];
+                };
+                if (!sourceFiles_.contains(numbers_.Of(copy)) && FileExists(path) && isOfSameAlbum())
+                    Consider(*entry, path);
+            }
+        }
+        Compare();
+    }
+
+private:
+    struct Candidate {
+        ZKTCheckFileNamesEntry *Entry;
+        XStr Path;
+        ReplaceableFiles State;   // before its audio is compared
+    };
+    struct Lost {   // an output whose source is gone
+        XStr Path;
+        Song Contents;
+        bool IsLossless;
+    };
+
+    XStr PatternOf(const ZKTCheckFileNamesEntry &entry) const
+    {
+        return encoders_[entry.encoder].namingPattern();
+    }
+
+    void Consider(ZKTCheckFileNamesEntry &entry, const XStr &path)
+    {
+        if (path.StartsWith(OutputFolderOf(entry, encoders_[entry.encoder].fileNaming)) && FileExists(path) &&
+            !names_.Find(path) && !sourceFiles_.contains(numbers_.Of(path)))
+            candidates_.emplace_back(&entry, path).State.Add(path);
+    }
+
+    // An album that has another name now replaces most songs of the old one. Otherwise, it is a best-of.
+    void KeepOtherAlbums(const std::vector<Lost> &outputs,
+                         const std::vector<ZKTCheckFileNamesEntry *> &entries) const
+    {
+        std::map<XStr, ZKTCheckFileNamesEntry *> replacing;
+        for (ZKTCheckFileNamesEntry *const entry : entries)
+            replacing[entry->formerFile] = entry;
+        std::map<XStr, int> balance;   // by album: how many more songs are replaced than stay
+        for (const Lost &old : outputs)
+            balance[old.Contents.Texts[0]] += replacing.contains(old.Path) ? 1 : -1;
+        for (const Lost &old : outputs) {
+            const auto found = replacing.find(old.Path);
+            const XStr &album = old.Contents.Texts[0];
+            if (found == replacing.end() || balance[album] > 0)
+                continue;
+            ZKTCheckFileNamesEntry &entry = *found->second;
+            if (ReadSong(sources_[entry.userData], encoders_[entry.encoder]).Texts[0] != album)
+                entry.formerFile.Clear();
+        }
+    }
+
+    // The source may hold another recording since. If only the format has changed, as often for a whole
+    // collection, some seconds suffice as for other existing files. Otherwise the tags tell nothing.
+    void Compare()
+    {
+        RemoveCandidates([](const Song &song, const Song &existing, bool hasSameName) {
+            return hasSameName ? !song.IsSameSong(existing)
+                               : !song.HasSameLength(existing) || !song.HasSameAudioThroughout(existing);
+        });
+        for (const auto &[entry, path, state] : std::exchange(candidates_, {}))
+            if (entry->formerFile.IsEmpty() && taken_.insert(path).second) {
+                entry->formerFile = path;
+                entry->comparedFormerFile = state;
+            }
+    }
+
+    void RemoveCandidates(bool (*isOther)(const Song &song, const Song &existing, bool hasSameName))
+    {
+        ForEachInParallel(candidates_.size(), [&](size_t i) {
+            auto &[entry, path, _] = candidates_[i];
+            const bool hasSameName = RemoveFileExtension(path) == RemoveFileExtension(entry->destination);
+            if (isOther(ReadSong(sources_[entry->userData], encoders_[entry->encoder]),
+                        Song(QXMediaFileInfo::readLiteInfoFromFile(path)), hasSameName))
+                path.Clear();
+        });
+        std::erase_if(candidates_, [](const Candidate &candidate) { return candidate.Path.IsEmpty(); });
+    }
+
+    const std::vector<SourceToConvert> &sources_;
+    const std::vector<ZKTMultiEncEntry> &encoders_;
+    const std::set<size_t> &sourceFiles_;
+    FileNumbers &numbers_;
+    PathTable &names_;
+    const EarlierOutputs earlier_;
+    std::vector<Candidate> candidates_;
+    std::set<XStr> taken_;   // a copy of a renamed song has the same audio
+};
+
+}   // namespace
+
+void FindEarlierFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
+                      const std::vector<SourceToConvert> &sources,
+                      const std::vector<ZKTMultiEncEntry> &encoders, const std::set<size_t> &sourceFiles,
+                      FileNumbers &numbers, PathTable &names)
+{
+    const UnsafeOutputs unsafe;
+    std::vector<ZKTCheckFileNamesEntry *> newFiles;
+    for (ZKTCheckFileNamesEntry &entry : entries) {
+        KL::checkAbort();
+        const SourceToConvert &source = sources[entry.userData];
+        // A card that was removed too early can have both files.
+        const bool isNew = !FileExists(entry.destination) || source.unsafeOutputs.Find(entry.destination) ||
+                           unsafe.Contains(entry.destination, source.source2.urlPerceived());
+        // With an effect such as "Karaoke", the old file is another version.
+        if (isNew && !source.destinationUser && source.source2.concatURLs().IsEmpty() &&
+            WritesFile(entry.destination) && KeepsSound(encoders[entry.encoder]))
+            newFiles.push_back(&entry);
+    }
+    FormerFiles former(sources, encoders, sourceFiles, numbers, names);
+    former.FindMovedFiles(newFiles);
+    std::erase_if(newFiles, [](const auto *entry) { return !entry->movedFile.IsEmpty(); });
+    FindOlderFiles(entries, sources, encoders, sourceFiles, numbers, names);
+    former.FindOfChangedSources(newFiles);
+    former.FindOfReplacedSources(newFiles);
+    former.FindOfCopiedSources(newFiles);
+}
