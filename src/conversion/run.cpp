@@ -682,6 +682,12 @@ bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
             L"' is the only copy of another source of this conversion, and is not replaced.");
         return false;
     }
+    for (const XStr &path : entry.convertFrom.files())
+        if (path.StartsWith(L"/") && !volumes_.IsStillMounted(PathToOS(path))) {
+            reporter.onErrorLine(L"Could not read '" + path +
+                                 L"': its disk or share is no longer connected.");
+            return false;
+        }
     if (!entry.urlTo.IsEmpty() && !volumes_.IsStillMounted(PathToOS(entry.urlTo))) {
         reporter.onErrorLine(FormatUnmountedError(entry.urlTo));
         return false;

@@ -980,6 +980,27 @@ TEST_F(Conversion, RepeatsTheSongsOnADiskThatWasRemovedAndIsBack)
     files.Run("umount out");
 }
 
+TEST_F(Conversion, SaysThatTheDiskOfTheSourcesWasRemoved)
+{
+    const LoopDisk disk;
+    if (!disk.Mount(files / "in"))
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    files.Run("for i in 1 2; do sox -n in/$i.flac synth 1 sine; done");
+    std::promise<ConversionRun *> created;
+    const std::shared_future<ConversionRun *> running = created.get_future().share();
+    const auto onChange = [&] {
+        if (running.get()->GetProgress().FilesDone == 1)
+            umount2((files / "in").c_str(), MNT_DETACH);
+    };
+    ConversionRun run(SpecForAllFiles(L"[ReplayGain]"), 1, onChange);
+    created.set_value(&run);
+    EXPECT_FALSE(run.Wait());
+    std::string errors;
+    for (const ConversionRun::Log &log : run.GetLogs())
+        errors += PathToOS(log.Errors.Join(L""));
+    EXPECT_THAT(errors, HasSubstr(".flac': its disk or share is no longer connected."));
+}
+
 static ZKTCheckFilenamesState PlanUpdate(const XStr &folder, const XStr &encoder, bool copies = false,
                                          bool skipsNewer = true)
 {
