@@ -117,6 +117,27 @@ XStr PathOf(const NTag &entry)
     return entry.GetValue(L"filename");
 }
 
+// Songs that the user has moved since are listed where they are now. The existing ones are those that the new
+// entries have from earlier runs.
+Playlist ReadPlaylist(const XStr &path, const std::set<XStr> &existing)
+{
+    Playlist entries = ReadPlaylist(path);
+    std::map<XStr, XStr> places;   // by name; empty if several songs have it
+    for (const XStr &song : existing)
+        if (const auto [place, isNew] = places.emplace(GetFileName(song), song); !isNew)
+            place->second.Clear();
+    for (const NTag &entry : entries)
+        if (existing.contains(PathOf(entry)))
+            places.erase(GetFileName(PathOf(entry)));
+    for (NTag &entry : entries) {
+        const XStr song = PathOf(entry);
+        const auto place = places.find(GetFileName(song));
+        if (place != places.end() && !place->second.IsEmpty() && song.StartsWith(L"/") && !FileExists(song))
+            entry.SetValue(L"filename", place->second);
+    }
+    return entries;
+}
+
 // A song that was only converted to another format counts as the same.
 size_t SongOf(const NTag &entry, FileNumbers &numbers)
 {
@@ -326,13 +347,13 @@ bool IsCompletedBy(Playlist entries, Playlist old, bool isRefused, FileNumbers &
 // told from one that an interrupted run left incomplete. So it is only completed if the user agreed.
 // Otherwise, this returns how many songs it lacks.
 std::optional<size_t> CountLeftOut(const XStr &path, const Playlist &entries, const ReplaceableFiles &agreed,
-                                   FileNumbers &numbers)
+                                   const std::set<XStr> &existing, FileNumbers &numbers)
 {
     for (int number = 1;; ++number) {
         const XStr playlist = MakeNumberedPath(path, number);
         if (!FileExists(playlist))
             return std::nullopt;
-        const Playlist old = ReadPlaylist(playlist);
+        const Playlist old = ReadPlaylist(playlist, existing);
         if (ListsOtherFiles(entries, playlist, old, numbers))
             continue;
         std::set<size_t> listed;
@@ -366,8 +387,8 @@ XStr FindReplaced(const XStr &path, const ReplaceableFiles &replaceable, const s
 
 // If an earlier run was interrupted, its playlist lacks the later files. Completing it loses nothing, so the
 // user need not agree. Then it also keeps its order, which the names of the sources may no longer have.
-ReplaceableFiles FindReplaceable(const XStr &path, Playlist &entries, const std::set<XStr> &skipped,
-                                 ReplaceableFiles agreed, FileNumbers &numbers,
+ReplaceableFiles FindReplaceable(const XStr &path, Playlist &entries, const std::set<XStr> &existing,
+                                 const std::set<XStr> &skipped, ReplaceableFiles agreed, FileNumbers &numbers,
                                  const std::set<XStr> &taken = {})
 {
     for (int number = 1;; ++number) {
@@ -376,7 +397,7 @@ ReplaceableFiles FindReplaceable(const XStr &path, Playlist &entries, const std:
             continue;
         if (!FileExists(playlist))
             return agreed;
-        const Playlist old = ReadPlaylist(playlist);
+        const Playlist old = ReadPlaylist(playlist, existing);
         if (ListsOtherFiles(entries, playlist, old, numbers)) {
             agreed.Remove(playlist);   // the user agreed that it is extended
             continue;
@@ -415,10 +436,15 @@ bool clDSP_PlaylistWriter::Get(std::wstring_view name, STModuleValue &value)
     if (name == Property::BatchFileName && value.Data) {
         STBatchFileName &file = *static_cast<STBatchFileName *>(value.Data);
         Playlist entries;
-        for (const XStr &output : file.Outputs)
+        std::set<XStr> existing;
+        for (const XStr &output : file.Outputs) {
             entries.emplace_back().Add(L"filename", output);
+            if (FileExists(output))
+                existing.insert(output);
+        }
         FileNumbers numbers;
-        const ReplaceableFiles replaceable = FindReplaceable(file.Path, entries, {}, {}, numbers, file.Taken);
+        const ReplaceableFiles replaceable =
+            FindReplaceable(file.Path, entries, existing, {}, {}, numbers, file.Taken);
         file.Path = FindReplaced(file.Path, replaceable, file.Taken);
         return true;
     }
@@ -473,7 +499,7 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &wr
     Playlist entries;
     // The user chooses the songs of a playlist whose name he has typed. Others are for all songs of an album.
     const bool hasTypedName = !batch.Options.Value(L"filename", L"[album]").Contains(L"[");
-    std::set<XStr> skipped;   // but not by the run that this one repeats
+    std::set<XStr> existing, skipped;   // the last not by the run that this one repeats
     XStr path;
     bool hasNewFile = false;
     for (const STPassDSPListFiles &file : batch.AllFiles) {
@@ -488,6 +514,8 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &wr
             continue;
         const NTag tags = isEarlier ? ReadVariables(file) : *record;
         hasNewFile = hasNewFile || !isEarlier;
+        if (isEarlier)
+            existing.insert(file.out);
         if (isEarlier && !file.isOfRepeatedRun && hasTypedName)
             skipped.insert(file.out);
         if (entries.empty()) {
@@ -515,7 +543,7 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &wr
     const XProcessMutex::Guard guard(mutex);
     FileNumbers numbers;   // shared, since a large playlist on a slow disk needs many queries
     const std::optional<size_t> leftOut =
-        hasNewFile ? std::nullopt : CountLeftOut(path, entries, batch.Replaceable, numbers);
+        hasNewFile ? std::nullopt : CountLeftOut(path, entries, batch.Replaceable, existing, numbers);
     const auto reportLeftOut = [&](size_t count) {
         if (count > 0 && hasTypedName)
             StdReportInfo(
@@ -529,10 +557,11 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &wr
         return hasAllFiles;
     }
     const Playlist converted = entries;
-    const ReplaceableFiles replaceable = FindReplaceable(path, entries, skipped, batch.Replaceable, numbers);
+    const ReplaceableFiles replaceable =
+        FindReplaceable(path, entries, existing, skipped, batch.Replaceable, numbers);
     reportLeftOut(converted.size() - entries.size());
     const XStr replaced = FindReplaced(path, replaceable);
-    const Playlist old = ReadPlaylist(replaced);
+    const Playlist old = ReadPlaylist(replaced, existing);
     AdoptComments(entries, old, numbers);
     if (hasTypedName)
         AddToEnd(entries, converted, old, numbers);

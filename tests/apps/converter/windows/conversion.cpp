@@ -627,6 +627,31 @@ TEST_F(ConverterWindow, LeavesOutSongsThatWereMovedToAnotherFolder)
     EXPECT_EQ(filesIn("out"), "1.wav\n2.wav\nCar/1.wav\n");
 }
 
+TEST_F(ConverterWindow, ListsMovedSongsInThePlaylistWhereTheyAreNow)
+{
+    home.Run("mkdir Lists");
+    XListElementValue options(L"-filename=Tram -type=m3u8 -writeto");
+    options.Add(L"writepath", at("Lists"));
+    setDefaultFormat(L"Wave", {{L"Playlist Writer", options.ToCommandLine()}});
+    const auto convert = [&](const XStrList &songs) {
+        host = ZKTPanelHostBase::findLauncher();
+        drop(songs);
+        press("convert");
+    };
+    convert({makeSong("in/1.flac", "TITLE=One").c_str()});
+    answer("Convert and Write");
+    ASSERT_TRUE(waitForText("Converted 1 file"));
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    home.Run("mkdir out/Car; mv out/1.wav out/Car");
+    convert({at("in/1.flac").c_str(), makeSong("in/2.flac", "TITLE=Two").c_str()});
+    answer("Leave Out");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("will be added to \"Tram.m3u8\"."));
+    answer("Convert and Add");
+    ASSERT_TRUE(waitForText("Converted 1 file"));
+    EXPECT_EQ(home.Run("grep -ho '.*wav' Lists/*"), "../out/Car/1.wav\n../out/2.wav\n");
+}
+
 TEST_F(ConverterWindow, NamesThePlaylistThatGetsTheSongsOfAnotherFormat)
 {
     const DSPChain effects = {{L"Playlist Writer", L"-filename=Bus -type=m3u8"}};
