@@ -121,8 +121,10 @@ public:
     {
         for (ZKTCheckFileNamesEntry *const entry : entries)
             for (const XStr &path :
-                 earlier_.MadeFrom(sources_[entry->userData].source2.urlForConversion(), PatternOf(*entry)))
+                 earlier_.MadeFrom(sources_[entry->userData].source2.urlForConversion(), PatternOf(*entry))) {
                 Consider(*entry, path);
+                Consider(*entry, earlier_.FindOnDiskOf(entry->destination, path));
+            }
         Compare();
     }
 

@@ -89,6 +89,13 @@ std::vector<XStr> EarlierOutputs::MadeFromCopies(const XStr &source, const XStr 
     return outputs;
 }
 
+XStr EarlierOutputs::FindOnDiskOf(const XStr &neighbour, const XStr &output) const
+{
+    const XStr copy = paths_.OnVolumeOf(neighbour, output);
+    const int64_t size = origins_.at(output).Size;
+    return !copy.IsEmpty() && size > 0 && GetFileSize(copy) == size ? copy : XStr();
+}
+
 bool EarlierOutputs::MayBeMoved(const XStr &output, const XStr &file) const
 {
     const int64_t size = origins_.at(output).Size;

@@ -19,6 +19,9 @@ public:
     // Returns those of files on other disks whose name and folder are the same: the collection may have been
     // copied. Albums can have equal names, too.
     std::vector<XStr> MadeFromCopies(const XStr &source, const XStr &pattern) const;
+    // A memory card may have been copied to a larger one. Returns the copy of an output on the disk of
+    // another file, or an empty path.
+    XStr FindOnDiskOf(const XStr &neighbour, const XStr &output) const;
     // Returns whether a file can be this output in another folder, to which the user has moved it.
     bool MayBeMoved(const XStr &output, const XStr &file) const;
     const XStr &SourceOf(const XStr &output) const { return origins_.at(output).Source; }   // of a listed one

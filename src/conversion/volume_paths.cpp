@@ -5,11 +5,13 @@
 
 #include <ranges>
 
+static constexpr std::wstring_view VolumePrefix = L"volume:";   // before the UUID
+
 VolumePaths::VolumePaths()
 {
     // One can be mounted in a folder of another.
     for (const auto &[point, uuid] : FindMovableVolumes() | std::views::reverse)
-        volumes_.push_back({PathFromOS(point) + L"/", L"volume:" + PathFromOS(uuid) + L"/"});
+        volumes_.push_back({PathFromOS(point) + L"/", VolumePrefix + PathFromOS(uuid) + L"/"});
 }
 
 XStr VolumePaths::ToStored(const XStr &path) const
@@ -18,6 +20,14 @@ XStr VolumePaths::ToStored(const XStr &path) const
         if (path.StartsWith(folder))
             return name + std::wstring_view(path).substr(folder.Length());
     return path;
+}
+
+XStr VolumePaths::OnVolumeOf(const XStr &neighbour, const XStr &stored) const
+{
+    const XStr own = ToStored(neighbour);
+    if (!own.StartsWith(VolumePrefix) || !stored.StartsWith(VolumePrefix))
+        return {};
+    return FromStored(own.Left(own.FindChar(L'/')) + stored.Mid(stored.FindChar(L'/') + 1));
 }
 
 XStr VolumePaths::FromStored(const XStr &stored) const

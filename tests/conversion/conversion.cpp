@@ -1372,7 +1372,9 @@ TEST_F(Conversion, KnowsTheFilesOfACardThatIsMountedElsewhere)
     files.Run("metaflac --remove-tag=TITLE --set-tag=TITLE=First in/1.flac");
     EXPECT_EQ(plan("SD1").entries[0].formerFile, PathOf("SD1/One.flac"));
     EXPECT_EQ(plan("SD").entries[0].formerFile, L"");
-    EXPECT_EQ(files.Run("find SD1 -type f; umount SD SD1"), "SD1/One.flac\n");
+    EXPECT_EQ(files.Run("find SD1 -type f; cp SD1/One.flac SD; umount SD1"), "SD1/One.flac\n");
+    EXPECT_EQ(plan("SD").entries[0].formerFile, PathOf("SD/One.flac")) << "the card was copied";
+    files.Run("umount SD");
 }
 
 // The source is whole, so it is not to blame, and the song is converted again.
