@@ -204,15 +204,18 @@ bool AudioExcerpt::HasSimilarLevels(const AudioExcerpt &other) const
     return false;
 }
 
-int64_t AudioExcerpt::SoundMs() const
+int64_t AudioExcerpt::GapMs(const AudioExcerpt &whole) const
 {
     constexpr size_t stepMs = 50, step = Rate * stepMs / 1000;
-    constexpr double silence = 1e-8 * step;
-    int64_t soundMs = 0;
-    for (std::span<const float> rest = samples_; rest.size() >= step; rest = rest.subspan(step)) {
-        std::vector<float> samples(rest.begin(), rest.begin() + step);
+    constexpr double silence = 1e-8 * step, sound = 100 * silence;   // the rest depends on the encoder
+    const auto energyAt = [](const std::vector<float> &all, size_t start) {
+        std::vector<float> samples(all.begin() + start, all.begin() + start + step);
         RemoveOffset(samples);   // that of the whole excerpt has changed the silence, too
-        soundMs += Energy(samples) > silence ? stepMs : 0;
-    }
-    return soundMs;
+        return Energy(samples);
+    };
+    int64_t gapMs = 0;
+    for (size_t start = 0; start + step <= std::min(samples_.size(), whole.samples_.size()); start += step)
+        if (energyAt(samples_, start) < silence && energyAt(whole.samples_, start) > sound)
+            gapMs += stepMs;
+    return gapMs;
 }

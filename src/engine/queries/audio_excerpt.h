@@ -22,7 +22,8 @@ public:
     // Compares only how loud the audio is from moment to moment. This is similar even if the speed differs a
     // little, as between a record and a CD. But it can be so in other music with the same beat, too.
     bool HasSimilarLevels(const AudioExcerpt &other) const;
-    int64_t SoundMs() const;   // how much of it is not silent
+    // Returns how much of it is silent, but not in the whole audio.
+    int64_t GapMs(const AudioExcerpt &whole) const;
 
 private:
     std::vector<float> samples_;

@@ -616,15 +616,18 @@ void clCoreConverterJob::FindReducedAudio()
 // It may be the only complete copy of the song. Some decoders give silence where a source is damaged.
 bool clCoreConverterJob::ReplacesMoreAudio() const
 {
-    constexpr int64_t lengthToleranceMs = 1000, silenceToleranceMs = 500;
+    constexpr int64_t toleranceMs = 20;   // less than a frame of any format
     if (!FileExists(options_.Destination))
         return false;
-    const int64_t lengthMs = QXMediaFileInfo::readLiteInfoFromFile(options_.Destination).lengthMS();
-    if (lengthMs > source_.DecodedMs() + lengthToleranceMs)
+    const auto lengthOf = [](const XStr &path) {
+        return QXMediaFileInfo::readLiteInfoFromFile(path).lengthMS();
+    };
+    // Effects can have shortened the new file, and encoders lengthened both.
+    const int64_t lengthMs = lengthOf(options_.Destination);
+    if (lengthMs > std::max(source_.DecodedMs(), lengthOf(conversion_.Destination)) + toleranceMs)
         return true;
-    const int64_t soundMs = AudioExcerpt(conversion_.Destination, 0, lengthMs).SoundMs();
-    return soundMs > 0 &&
-           AudioExcerpt(options_.Destination, 0, lengthMs).SoundMs() > soundMs + silenceToleranceMs;
+    return AudioExcerpt(conversion_.Destination, 0, lengthMs)
+               .GapMs(AudioExcerpt(options_.Destination, 0, lengthMs)) > 0;
 }
 
 NTag clCoreConverterJob::OutputTags() const

@@ -308,7 +308,7 @@ TEST_F(ConversionSafety, KeepsMP4FilesThatMayLackFragments)
                "python3 -c 'file = open(\"in.m4a\", \"rb\").read(); last = file.rfind(b\"moof\") - 4;"
                "open(\"garbage.m4a\", \"wb\").write(file[:last] + b\"x\" * (len(file) - last))'");
     EXPECT_EQ(ConvertAndDelete("in.m4a", "FLAC", "out.flac"), "");
-    EXPECT_EQ(ConvertAndDelete("garbage.m4a", "FLAC", "out.flac"), "kept");
+    EXPECT_EQ(ConvertAndDelete("garbage.m4a", "FLAC", "rest.flac"), "kept");
 }
 
 TEST_F(ConversionSafety, KeepsSourcesWithFieldsThatTheOutputLacks)
@@ -458,7 +458,7 @@ TEST_F(ConversionSafety, KeepsSongsWhoseSourceHasAHoleSince)
 {
     folder.Run("sox -n -r 44100 -c 2 -b 16 song.wav synth 6 pinknoise; flac -s song.wav -o song.flac");
     EXPECT_EQ(folder.Convert("song.flac", "Opus", "", "song.opus"), "");
-    folder.Run("cp song.opus whole; dd if=/dev/zero of=song.flac bs=1000 seek=300 count=200 conv=notrunc "
+    folder.Run("cp song.opus whole; dd if=/dev/zero of=song.flac bs=1000 seek=300 count=20 conv=notrunc "
                "status=none");
     XRegistry::SetFileLocation(PathFromOS(folder / "XRegistry"), true);   // for the worker, too
     ASSERT_TRUE(XRegistry::SetDWORD(1, L"FLACIgnoreErrors", SettingsHive,
@@ -468,6 +468,21 @@ TEST_F(ConversionSafety, KeepsSongsWhoseSourceHasAHoleSince)
 
     for (const char *const options : {"", "-bitrate=96"})   // its own earlier output is replaced
         EXPECT_THAT(folder.Convert("song.flac", "Opus", options, "rest.opus"),
+                    testing::Not(testing::HasSubstr("failed")));
+}
+
+// The decoder leaves out what it can't read.
+TEST_F(ConversionSafety, KeepsSongsWhoseSourceHasABadSectorSince)
+{
+    folder.Run(
+        "sox -n -r 44100 -c 2 -b 16 song.wav synth 6 pinknoise; lame --quiet -b 192 song.wav song.mp3");
+    EXPECT_EQ(folder.Convert("song.mp3", "mp3 (Lame)", "", "copy.mp3"), "");
+    folder.Run(
+        "cp copy.mp3 whole; dd if=/dev/zero of=song.mp3 bs=4096 seek=10 count=1 conv=notrunc status=none");
+    EXPECT_THAT(folder.Convert("song.mp3", "mp3 (Lame)", "", "copy.mp3"), testing::HasSubstr("more audio"));
+    EXPECT_EQ(folder.Run("cmp whole copy.mp3"), "");
+    for (const char *const options : {"", "-b=128"})
+        EXPECT_THAT(folder.Convert("song.mp3", "mp3 (Lame)", options, "rest.mp3"),
                     testing::Not(testing::HasSubstr("failed")));
 }
 
