@@ -11,6 +11,8 @@
 #include "core/text/text_tools.h"
 #include "engine/batch_files.h"
 #include "engine/join_list.h"
+#include "engine/queries/media_file_info.h"
+#include "engine/queries/media_format_filter.h"
 #include "naming/chosen_folder.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
@@ -248,6 +250,7 @@ public:
             files_.push_back({file, target.IsEmpty() ? file : SpellTarget(file, target, spelling),
                               tags.GetValue(OriginElement), tags.GetValue(AlbumElement)});
             albums_[GetParentFolder(files_.back().Source())].insert(files_.back().Album);
+            newAlbums_[GetParentFolder(files_.back().Target)].insert(files_.back().Album);
         }
     }
 
@@ -361,9 +364,15 @@ private:
     {
         if (CountAlbums(oldFolder, areAboveDiscs) > 1) {
             if (newFolders != std::set{oldFolder})
-                ReportKeptPictures(oldFolder, options_, report_);
+                ReportKeptPictures(oldFolder, L"not all songs of its folder have the same album tag",
+                                   options_, report_);
             return;
         }
+        for (const XStr &folder : newFolders)
+            if (folder != oldFolder && HoldsSeveralAlbums(folder))
+                return ReportKeptPictures(
+                    oldFolder, L"its songs are in '" + folder + L"' now, with those of other albums",
+                    options_, report_);
         for (const XStr &folder : newFolders)
             CopyAlbumPictures(oldFolder, folder, options_, report_);
         RemoveCopiedPictures(oldFolder, newFolders, options_, areAboveDiscs);
@@ -378,6 +387,18 @@ private:
             titles.insert(songs->second.begin(), songs->second.end());
         }
         return titles.size();
+    }
+
+    // A picture there would be taken for that of all songs.
+    bool HoldsSeveralAlbums(const XStr &newFolder) const
+    {
+        std::set<XStr> titles = newAlbums_.at(newFolder);
+        const QXMediaFormatFilter formats;
+        for (XFindFile file(L"*.*", newFolder); titles.size() == 1 && file.FindNext();)
+            if (const auto identity = GetFileIdentity(file);
+                formats.isMediaFile(file) && identity && !batchFiles_.contains(*identity))
+                titles.insert(QXMediaFileInfo::readLiteInfoFromFile(file).IDTags.GetValue(L"album"));
+        return titles.size() > 1;
     }
 
     // Other files of the batch are not replaced: they will be moved, or have just got their names.
@@ -426,6 +447,7 @@ private:
     std::set<FileIdentity> batchFiles_;           // all files of the batch, except those to be replaced
     std::map<XStr, XStr> newPaths_;               // of the moved files, by their old path
     std::map<XStr, std::set<XStr>> albums_;       // of all files, by their old folder
+    std::map<XStr, std::set<XStr>> newAlbums_;    // the same, by the folder that they are to have
     std::map<XStr, std::set<XStr>> newFolders_;   // of the moved files, by their old folder
     size_t count_ = 0;                            // of all files
     size_t keptCount_ = 0;   // of those that stay although they don't have their new name yet

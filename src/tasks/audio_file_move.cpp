@@ -131,10 +131,9 @@ void RemoveCopiedPictures(const XStr &oldFolder, const std::set<XStr> &newFolder
         RemoveEmptiedFolders(oldFolder);
 }
 
-void ReportKeptPictures(const XStr &folder, const XListElementValue &options, const STNStdReport &report)
+void ReportKeptPictures(const XStr &folder, const XStr &reason, const XListElementValue &options,
+                        const STNStdReport &report)
 {
     for (const XStr &picture : ListPictures(folder, options, true))
-        StdReportInfo(L"'" + picture +
-                          L"' stays where it is: not all songs of its folder have the same album tag.",
-                      report);
+        StdReportInfo(L"'" + picture + L"' stays where it is: " + reason + L".", report);
 }

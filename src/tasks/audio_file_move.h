@@ -13,10 +13,12 @@
 
 // The pictures of an album belong to all songs of their folder, which may be moved to several folders. So
 // they are copied to each, and removed after the last song has left, if all those folders have them. In a
-// folder with songs of several albums they stay, since it isn't known which album they show. Pictures above
-// the folders of discs belong to all songs in and below their folder.
+// folder with songs of several albums they stay, since it isn't known which album they show, and they don't
+// go to such a folder either. Pictures above the folders of discs belong to all songs in and below their
+// folder.
 void CopyAlbumPictures(const XStr &oldFolder, const XStr &newFolder, const XListElementValue &options,
                        const STNStdReport &report);
 void RemoveCopiedPictures(const XStr &oldFolder, const std::set<XStr> &newFolders,
                           const XListElementValue &options, bool areAboveDiscs);
-void ReportKeptPictures(const XStr &folder, const XListElementValue &options, const STNStdReport &report);
+void ReportKeptPictures(const XStr &folder, const XStr &reason, const XListElementValue &options,
+                        const STNStdReport &report);

@@ -345,6 +345,29 @@ TEST_F(BatchEnd, LeavesThePictureOfAFolderWithSeveralAlbums)
     }
 }
 
+// There, it would count as that of all songs. The picture of the third album may join the songs that are
+// there already, since they are of the same one.
+TEST_F(BatchEnd, PutsNoPictureBesideTheSongsOfOtherAlbums)
+{
+    folder_.Run(R"(sox -n -r 44100 -b 16 in.wav synth 0.1 sine; mkdir -p in/1 in/2 in/3 music/Solo
+        for song in 1-Duo 2-Duo 3-Solo; do
+        flac -s -T artist=${song#*-} -T album=${song%-*} -T title=T$song in.wav -o in/${song%-*}/x.flac; done
+        touch in/1/Folder.jpg in/2/cover.png in/3/cover.jpg
+        flac -s -T album=3 in.wav -o music/Solo/old.flac)");
+    clsBatchConversion batch;
+    ASSERT_TRUE(
+        batch.Begin({}, L"[Arrange Audio]",
+                    PathFromOS("-naming=[artist]/[title] -extablumart -root=\"" + folder_ / "music\"")));
+    for (const char *album : {"1", "2", "3"})
+        Convert(batch, std::string("-infile=in/") + album + "/x.flac");
+    StdReportRecorder recorder;
+    batch.End({}, recorder.Report());
+    EXPECT_EQ(folder_.Run("find in music -type f | LC_ALL=C sort"),
+              "in/1/Folder.jpg\nin/2/cover.png\nmusic/Duo/T1-Duo.flac\nmusic/Duo/T2-Duo.flac\n"
+              "music/Solo/T3-Solo.flac\nmusic/Solo/cover.jpg\nmusic/Solo/old.flac\n");
+    EXPECT_THAT(PathToOS(recorder.GetInfos().Join(L"\n")), HasSubstr("with those of other albums."));
+}
+
 // The picture of Set belongs to both discs, of which the second has another one of its own. That of Artist
 // may show any of the albums below it, and that of Rest is still needed there.
 TEST_F(BatchEnd, MovesThePictureAboveTheFoldersOfDiscs)
