@@ -1394,7 +1394,7 @@ TEST_F(ConverterWindow, ShowsThatACancelledConversionIsStillFinishing)
     press("cancel");
     ASSERT_TRUE(waitForText("Writing the last files"));
     checkLooks(host, "converter-stopping");
-    home.Run("mv out/list.m3u8 pipe; : > pipe");
+    home.Run("mv out/list.m3u8 pipe; : <> pipe");   // which doesn't wait for a reader
     ASSERT_TRUE(waitUntil([&] { return !host || !host->isCurrentPanelWorking(); }));
     EXPECT_EQ(filesIn("out"), "0.mp3\nlist.m3u8\n");
 }
