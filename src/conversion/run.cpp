@@ -196,10 +196,8 @@ public:
                                 ? L"The effect \"ID Tag Processing\" writes it into the songs, if \"Import "
                                   L"from\" is \"Folder.jpg\"."
                                 : L"The effect \"Folder.jpg Preserve\" copies it.";
-        run_.UpdateState([&] {
-            EntryLog().LeavesCover = true;
-            EntryLog().Infos.Add(L"The cover '" + cover + L"' stays in its folder. " + advice);
-        });
+        run_.UpdateState(
+            [&] { EntryLog().Infos.Add(LeftCoverMessage + cover + L"' stays in its folder. " + advice); });
     }
     void onKeptSource() override
     {

@@ -66,7 +66,6 @@ public:
         bool HasLostContents = false;   // the output lacks something that the source has, and Infos say what
         bool IsAboutPlan = false;       // the messages were known before the run
         bool StoppedOthers = false;     // for the same reason, other files were not converted
-        bool LeavesCover = false;       // which is a picture in the source's folder; Infos say how to copy it
     };
 
     // Starts at once. If slots is 0, there is one for each processor. onChange is

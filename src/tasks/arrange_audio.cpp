@@ -343,6 +343,11 @@ private:
 
     void MoveAlbumPictures() const
     {
+        if (!options_.Contains(L"extablumart")) {
+            for (const auto &[oldFolder, folders] : newFolders_)
+                ReportLeftPictures(oldFolder, *folders.begin(), report_);
+            return;
+        }
         std::map<XStr, std::set<XStr>> newFolders = newFolders_;
         std::set<XStr> foldersAboveDiscs;
         for (const auto &[oldFolder, folders] : newFolders_) {

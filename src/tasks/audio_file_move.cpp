@@ -131,6 +131,19 @@ void RemoveCopiedPictures(const XStr &oldFolder, const std::set<XStr> &newFolder
         RemoveEmptiedFolders(oldFolder);
 }
 
+void ReportLeftPictures(const XStr &oldFolder, const XStr &newFolder, const STNStdReport &report)
+{
+    if (ContainsAudio(oldFolder, false) || !ListAlbumPictures(newFolder).empty())
+        return;
+    for (const XStr &picture : ListAlbumPictures(oldFolder))
+        StdReportInfo(
+            LeftCoverMessage + picture +
+                L"' stays in its folder, since \"Move album art files along\" is not ticked. You can "
+                L"move it to '" +
+                newFolder + L"'.",
+            report);
+}
+
 void ReportKeptPictures(const XStr &folder, const XStr &reason, const XListElementValue &options,
                         const STNStdReport &report)
 {

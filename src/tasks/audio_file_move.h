@@ -20,5 +20,7 @@ void CopyAlbumPictures(const XStr &oldFolder, const XStr &newFolder, const XList
                        const STNStdReport &report);
 void RemoveCopiedPictures(const XStr &oldFolder, const std::set<XStr> &newFolders,
                           const XListElementValue &options, bool areAboveDiscs);
+// For songs that were moved without their pictures.
+void ReportLeftPictures(const XStr &oldFolder, const XStr &newFolder, const STNStdReport &report);
 void ReportKeptPictures(const XStr &folder, const XStr &reason, const XListElementValue &options,
                         const STNStdReport &report);

@@ -4,6 +4,7 @@
 #include "conversion/unsafe_outputs.h"
 
 #include "core/application.h"
+#include "core/files/disc_folders.h"
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/json.h"
@@ -421,7 +422,7 @@ TEST_F(Conversion, TellsOnceOfTheCoverOfAnAlbumThatIsNotCopied)
         EXPECT_TRUE(run.Wait());
         XStrList covers;
         for (const ConversionRun::Log &log : run.GetLogs())
-            covers.Append(log.LeavesCover ? log.Infos : XStrList());
+            covers.Append(log.Infos.Join(L"").StartsWith(LeftCoverMessage) ? log.Infos : XStrList());
         return covers;
     };
     for (const bool toOneFolder : {true, false}) {

@@ -345,6 +345,23 @@ TEST_F(BatchEnd, LeavesThePictureOfAFolderWithSeveralAlbums)
     }
 }
 
+TEST_F(BatchEnd, TellsWhichPicturesStayInTheFoldersOfArrangedSongs)
+{
+    folder_.Run(R"(sox -n -r 44100 -b 16 in.wav synth 0.1 sine; mkdir -p in/1 in/2 music
+        for song in 1 2; do flac -s -T artist=A$song -T title=T in.wav -o in/$song/x.flac; touch in/$song/cover.png; done
+        touch in/2/rest.mp3)");
+    clsBatchConversion batch;
+    ASSERT_TRUE(batch.Begin({}, L"[Arrange Audio]",
+                            PathFromOS("-naming=[artist]/[title] -root=\"" + folder_ / "music\"")));
+    for (const char *album : {"1", "2"})
+        Convert(batch, std::string("-infile=in/") + album + "/x.flac");
+    StdReportRecorder recorder;
+    batch.End({}, recorder.Report());
+    ASSERT_EQ(recorder.GetInfos().Count(), 1u);
+    EXPECT_THAT(PathToOS(recorder.GetInfos()[0]),
+                testing::AllOf(HasSubstr("in/1/cover.png' stays in its folder"), HasSubstr("music/A1/'.")));
+}
+
 // There, it would count as that of all songs. The picture of the third album may join the songs that are
 // there already, since they are of the same one.
 TEST_F(BatchEnd, PutsNoPictureBesideTheSongsOfOtherAlbums)

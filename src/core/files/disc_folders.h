@@ -13,6 +13,8 @@ bool IsAlbumPictureName(std::wstring_view name);
 // folder is returned, which may be called "Artist - Album.jpg", unless it has the name of a song. One called
 // "back.jpg" or the like doesn't count, nor does one among downloads.
 std::vector<XStr> ListAlbumPictures(const XStr &folder);
+// The start of an information line about a picture that stayed behind. The user should see it.
+constexpr std::wstring_view LeftCoverMessage = L"The cover '";
 
 // Returns the folder above that of a disc: "Album/" for "Album/CD 2/" or "Album/Disc 2 - Live/". For other
 // folders, it returns nothing.

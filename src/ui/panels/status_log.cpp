@@ -1,6 +1,7 @@
 #include "ui/panels/status_log.h"
 
 #include "conversion/disconnected_disks.h"
+#include "core/files/disc_folders.h"
 #include "core/files/paths.h"
 #include "effects/level/replay_gain.h"
 #include "effects/level/volume_normalize.h"
@@ -304,7 +305,8 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
     for (const ConversionRun::Log &log : logs) {
         hasKeptSources = hasKeptSources || log.IsSourceKept;
         lossyOutputs += log.HasLostContents && log.Errors.IsEmpty();
-        leftCovers += log.LeavesCover;
+        leftCovers += static_cast<size_t>(std::ranges::count_if(
+            log.Infos, [](const XStr &line) { return line.StartsWith(LeftCoverMessage); }));
         const auto says = [&](std::wstring_view message) {
             return log.Errors.IsEmpty() &&
                    std::ranges::any_of(log.Infos, [&](const XStr &line) { return line.StartsWith(message); });
