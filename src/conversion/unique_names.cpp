@@ -154,7 +154,8 @@ public:
                 output.Entry->nameOwner = other->Entry->userData;
         }
         for (const NumberedFile &file : files_) {
-            if (file.IsSource || std::ranges::count(outputs_, file.Number, &NumberedOutput::Number))
+            if (file.IsSource || file.IsTaken ||
+                std::ranges::count(outputs_, file.Number, &NumberedOutput::Number))
                 continue;
             const auto sameSong = std::ranges::find_if(outputs_, [&](const NumberedOutput &output) {
                 return output.Entry->remainingCopy.IsEmpty() && output.Source.IsSameSong(file.Contents);

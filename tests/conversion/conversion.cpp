@@ -1295,6 +1295,13 @@ TEST_F(Conversion, TellsOfTheFileOfACopyThatIsLeftOutNow)
     EXPECT_EQ(spec.notes.Join(L""),
               L"1 song is in the output folder twice, since a copy was converted earlier. '" +
                   PathOf("out/song (2).wav") + L"' can be deleted.");
+
+    // The run that this one repeats has just written it.
+    SourceToConvert copy = {QXConvertSource::withURL(PathOf("copy/song.flac"))};
+    copy.finished = {{PathOf("out/song (2).wav"), 0, std::make_shared<ZKTMultiEncEntry>(output), true}};
+    EXPECT_TRUE(CheckFileNames({copy, {QXConvertSource::withURL(PathOf("in/song.flac"))}}, {output})
+                    .takeSpec()
+                    .notes.IsEmpty());
 }
 
 TEST_F(Conversion, FindsTheFilesOfACollectionThatWasCopiedToAnotherDisk)
