@@ -83,5 +83,6 @@ PageTable conditionalEncodingTable()
              limitField(L"bitdepth", L"Bit &depth", depths, depthLimit),
              limitField(L"freq", L"Sample &rate", sampleRateLimits(), sampleRateLimit),
              {L"gen", FieldKind::Popup, StoredAs::Number, L"&Files", 0, fileTests},
-             Field{L"ext", FieldKind::Text, StoredAs::Text, L"Source &extension"}.withHint(L".mp3; .m4a")}};
+             Field{L"ext", FieldKind::Text, StoredAs::Text, L"Source &extension"}.withHint(
+                 L"such as .mp3; .m4a")}};
 }
