@@ -282,7 +282,11 @@ void DiscRip::Prepare()
             corrivexRecord_.reset();
             if (!GetCorrivexServer().IsEmpty()) {
                 constexpr const wchar_t *line = L"Corrivex did not answer, so the tracks were not verified.";
-                rip_.AddError({}, {L"Corrivex", {}, {}, {line}});
+                rip_.AddError({}, {.Title = L"Corrivex",
+                                   .Source = {},
+                                   .Destination = {},
+                                   .Lines = {line},
+                                   .LacksCorrivex = true});
                 text += XStr(line) + L"\r\n\r\n";
             }
         }

@@ -1224,6 +1224,19 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     }));
 }
 
+TEST_F(Ripping, TellsThatCorrivexDidNotAnswer)
+{
+    const MockDesktop desktop;
+    XRegistry::SetString(L"http://127.0.0.1:1", L"CorrivexServer");
+    openWithDisc();
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(waitUntil([&] {
+        return desktop.Calls().find("completed, but not verified: Corrivex did not answer.") !=
+               std::string::npos;
+    }));
+}
+
 // As on a new computer, where the cache knows nothing about the files. Their tags do.
 TEST_F(Ripping, ReplacesNoFileWhoseTagsTellOfABetterRip)
 {

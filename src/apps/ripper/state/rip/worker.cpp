@@ -357,7 +357,9 @@ void CDRipperWorker::complete(bool aborted)
                                : hasKeptFiles(*disc)                ? "completed, but kept earlier files"
                                : hasFaultyFiles(*disc) ? "completed, but an earlier file may have faults"
                                : !different.isEmpty()  ? "completed, but " + different
-                                                       : "completed successfully";
+                               : std::ranges::any_of(disc->statusInfos, &STErrorInfo::LacksCorrivex)
+                                   ? "completed, but not verified: Corrivex did not answer"
+                                   : "completed successfully";
         postNotification(toQ(GetAppName()), QString("Ripping %1.").arg(result));
     }
     endJob();
