@@ -159,8 +159,10 @@ TEST_F(Actions, KeepJoinedAndTruncatedSources)
                "for e in au aac; do head -c -100 a.$e > short.$e; done");
     const std::string flawed = folder.Run("ls joined.* short.*");
     std::istringstream sources(folder.Run("ls a.*") + flawed);
-    for (std::string source; sources >> source;)
+    for (std::string source; sources >> source;) {
         EXPECT_EQ(folder.Apply({"Delete Source File="}, source), "") << source;
+        folder.Run("rm out.wav");   // which would be kept if it has more of the song
+    }
     EXPECT_EQ(folder.Run("ls a.* joined.* short.* 2>/dev/null; true"), flawed);
 }
 
@@ -177,8 +179,10 @@ TEST_F(Actions, KeepDamagedSourcesWhoseErrorsAreIgnored)
                "conv=notrunc status=none; done");
     const std::string damaged = folder.Run("ls song.*");
     std::istringstream sources(damaged);
-    for (std::string source; sources >> source;)
+    for (std::string source; sources >> source;) {
         EXPECT_EQ(folder.Apply({"Delete Source File="}, source), "") << source;
+        folder.Run("rm out.wav");   // which would be kept if it has more of the song
+    }
     EXPECT_EQ(folder.Run("ls song.*"), damaged);
 }
 
