@@ -371,7 +371,7 @@ TEST_F(Options, LookUpTheOffsetOfAKnownDriveAutomatically)
     processEvents();
     ripAgain();
     EXPECT_TRUE(audioOf(firstTrack()) == disc.TrackAudio(1));
-    EXPECT_EQ(status(0), "Not in Corrivex.");
+    EXPECT_EQ(status(0), "Not in Corrivex. The drive reported no error, but read it only once.");
 
     choose({{L"NoCorrivex", false}});
     ripAgain();

@@ -66,6 +66,8 @@ RipStatus describeResult(const RipResult &result)
     else if (result.Secure == SecureStatus::Insecure)
         add({Icon::Insecure, "Insecure", Tone::Bad},
             " Insecure: some frames could not be read reliably, or only from the drive's cache.");
+    else if (result.Confidence == RipResult::NotInDatabase)
+        status.description += " The drive reported no error, but read it only once.";
     return status;
 }
 
