@@ -94,8 +94,10 @@ static XStrList FindUnsafeOutputs(const QXConversionEntry &entry, const MountedV
     if (entry.isDone || entry.lacksOnlyGain)
         return {};
     XStrList paths = entry.outputs;
-    // It may have got its name just before its disk was removed.
-    if (entry.hadErrors && WritesFile(entry.urlTo) && !volumes.IsStillMounted(PathToOS(entry.urlTo)))
+    // It may have got its name just before its disk was removed. Otherwise, an old file that was to be
+    // replaced is still there.
+    if ((entry.hadErrors || !entry.replaceable.IsEmpty()) && WritesFile(entry.urlTo) &&
+        !volumes.IsStillMounted(PathToOS(entry.urlTo)))
         paths.Add(entry.urlTo);
     paths.RemoveAll(entry.convertFrom.urlPerceived());
     return paths;
@@ -153,9 +155,10 @@ void UnsafeOutputs::Update(const QXConversionSpec &run, const MountedVolumes &vo
             if (entry.isDone)
                 for (const XStr &path : entry.outputs)
                     outputs.incomplete_.erase(path);
+            const uint64_t firstTime = entry.replaceable.IsEmpty() ? start : 0;
             for (const XStr &path : FindUnsafeOutputs(entry, volumes))
-                outputs.incomplete_[path] = {source, GetFileModificationTime(source), start, GetTimeTicks(),
-                                             entry.justCopy || keepsTimes[entry.encoder]};
+                outputs.incomplete_[path] = {source, GetFileModificationTime(source), firstTime,
+                                             GetTimeTicks(), entry.justCopy || keepsTimes[entry.encoder]};
             if (!wasStopped || !entry.isDone)
                 for (const XStr &path : PlannedSongs(entry))
                     outputs.unmeasured_.erase(path);

@@ -5,9 +5,10 @@
 #include "platform/volumes.h"
 
 // Outputs that look finished, but may be incomplete: their disk was removed too early, or their verification
-// has failed. Others have no ReplayGain yet, since their run was stopped before its end. The application
-// remembers them, since the user may convert the same songs again days later. Rules such as "skip if the
-// destination is newer" would then keep them for ever as they are.
+// has failed. Old files that were to be replaced on such a disk belong to them, too. Others have no
+// ReplayGain yet, since their run was stopped before its end. The application remembers them, since the user
+// may convert the same songs again days later. Rules such as "skip if the destination is newer" would then
+// keep them for ever as they are.
 class UnsafeOutputs
 {
 public:

@@ -946,6 +946,39 @@ TEST_F(Conversion, KnowsTheFinishedFilesOnARemovedDisk)
     umount2((files / "out").c_str(), MNT_DETACH);
 }
 
+// With other settings, for example. The user may only continue days later.
+TEST_F(Conversion, KnowsTheOldFilesThatAreStillOnARemovedDisk)
+{
+    files.Run("mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch hold; mkdir sub; mv in/song.wav sub");
+    if (!ConnectCard())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    ZKTMultiEncEntry output;
+    output.encoder = L"Wave";
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    const auto plan = [&] {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : {"sub/song.wav", "sub/other.wav"})
+            sources.push_back({QXConvertSource::withURL(PathOf(name))});
+        return CheckFileNames(sources, {output});
+    };
+    files.Run("sox -n -b 16 sub/other.wav synth 2 sine");
+    EXPECT_TRUE(ConversionRun(plan().takeSpec()).Wait());
+    files.Run("touch -d yesterday out/*.wav");
+    output.dspEffects = {{L"Hold", L""}};
+    files.Run("mv hold in/hold");
+    ConversionRun run(plan().takeSpec(), 1);
+    EXPECT_TRUE(Eventually([&] { return files.Run("find card -name '*.tmp-*'") != ""; }));
+    umount2((files / "out").c_str(), MNT_DETACH);
+    files.Run("rm in/hold");
+    EXPECT_FALSE(run.Wait());
+    ASSERT_TRUE(ConnectCard());
+    output.dspEffects.clear();
+    EXPECT_EQ(plan().incompleteFiles.size(), 2u);
+    EXPECT_TRUE(ConversionRun(plan().takeSpec()).Wait());
+    EXPECT_TRUE(plan().incompleteFiles.empty());
+    umount2((files / "out").c_str(), MNT_DETACH);
+}
+
 // As it may be during a pause. The end of the first song may not have reached the disk before.
 TEST_F(Conversion, RepeatsTheSongsOnADiskThatWasRemovedAndIsBack)
 {

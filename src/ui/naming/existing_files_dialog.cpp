@@ -67,9 +67,10 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     if (replaceSongs_)
         note += " The menu above the list does so for all checked songs with the same tags.";
     if (const auto count = static_cast<int64_t>(model_->incompleteCount()))
-        note += " " + formatCount(count, "file") +
-                " may be incomplete, since the disk was removed too early or gave errors. The menu above the "
-                "list can uncheck the others.";
+        note +=
+            " " + formatCount(count, "file") +
+            " may be incomplete or outdated, since the disk was removed too early or gave errors. The menu "
+            "above the list can uncheck the others.";
     const auto mayBeConverted = [](const auto &found) { return found.second.mayBeConverted; };
     if (std::ranges::any_of(state_->existingFiles, mayBeConverted))
         note +=
