@@ -122,13 +122,14 @@ XStr PathOf(const NTag &entry)
 Playlist ReadPlaylist(const XStr &path, const std::set<XStr> &existing)
 {
     Playlist entries = ReadPlaylist(path);
-    std::map<XStr, XStr> places;   // by name; empty if several songs have it
-    for (const XStr &song : existing)
-        if (const auto [place, isNew] = places.emplace(GetFileName(song), song); !isNew)
-            place->second.Clear();
+    std::set<XStr> listed;
     for (const NTag &entry : entries)
-        if (existing.contains(PathOf(entry)))
-            places.erase(GetFileName(PathOf(entry)));
+        listed.insert(PathOf(entry));
+    std::map<XStr, XStr> places;   // of other songs, by name; empty if several have it
+    for (const XStr &song : existing)
+        if (!listed.contains(song))
+            if (const auto [place, isNew] = places.emplace(GetFileName(song), song); !isNew)
+                place->second.Clear();
     for (NTag &entry : entries) {
         const XStr song = PathOf(entry);
         const auto place = places.find(GetFileName(song));

@@ -650,6 +650,23 @@ TEST_F(ConverterWindow, ListsMovedSongsInThePlaylistWhereTheyAreNow)
     answer("Convert and Add");
     ASSERT_TRUE(waitForText("Converted 1 file"));
     EXPECT_EQ(home.Run("grep -ho '.*wav' Lists/*"), "../out/Car/1.wav\n../out/2.wav\n");
+
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    home.Run("rm out/2.wav");
+    convert({at("in/1.flac").c_str(), at("in/2.flac").c_str()});
+    answer("Leave Out");
+    ASSERT_TRUE(waitForText("Converted 1 file"));
+    EXPECT_EQ(home.Run("grep -ho '.*wav' Lists/*"), "../out/Car/1.wav\n../out/2.wav\n");
+
+    // Both have changed their places.
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    home.Run("rm out/2.wav; mv out/Car out/Van");
+    convert({at("in/1.flac").c_str(), at("in/2.flac").c_str()});
+    answer("Leave Out");
+    ASSERT_TRUE(waitForText("Converted 1 file"));
+    EXPECT_EQ(home.Run("grep -ho '.*wav' Lists/*"), "../out/Van/1.wav\n../out/2.wav\n");
 }
 
 TEST_F(ConverterWindow, NamesThePlaylistThatGetsTheSongsOfAnotherFormat)
