@@ -112,11 +112,29 @@ void RemoveIncompleteNames(TrackTags &tracks, const TrackTags &found)
     }
 }
 
+// Otherwise, the next rip would go to another folder if the found artist is spelt in another way.
+static void KeepArtistForAlbum(const TrackTags &tracks, TrackTags &found)
+{
+    const XStr artist = tracks.empty() ? XStr() : tracks[0].GetValue(L"Artist");
+    const auto isTypedOnlyThere = [&](const NTag &tag) {
+        return tag.GetValue(L"Artist") == artist && tag.GetValue(L"Album Artist").IsEmpty();
+    };
+    const auto isByAlbumArtist = [](const NTag &tag) {
+        return !tag.GetValue(L"Artist").IsEmpty() && tag.GetValue(L"Artist") == tag.GetValue(L"Album Artist");
+    };
+    if (!artist.IsEmpty() && !IsVariousArtists(artist) && std::ranges::all_of(tracks, isTypedOnlyThere) &&
+        std::ranges::any_of(found, isByAlbumArtist))
+        for (NTag &tag : found)
+            tag.SetValue(L"Album Artist", artist);
+}
+
 void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, ExistingText existing)
 {
     tracks.resize(disc.Tracks.size());
-    if (existing == ExistingText::Kept)
+    if (existing == ExistingText::Kept) {
         RemoveIncompleteNames(tracks, found);
+        KeepArtistForAlbum(tracks, found);
+    }
     for (size_t index = 0; index < std::min(tracks.size(), found.size()); ++index) {
         NTag &tag = tracks[index];
         if (existing == ExistingText::Removed)

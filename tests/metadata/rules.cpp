@@ -1,5 +1,6 @@
 #include "metadata/rules.h"
 #include "metadata/fixture.h"
+#include "metadata/merge.h"
 
 using Rules = LookupTest;
 
@@ -126,4 +127,31 @@ TEST_F(Rules, RemoveTheArtistFromGD3Titles)
             EXPECT_EQ(Field(0, L"Title"), isOff ? before : after);
         }
     }
+}
+
+// Typed without a network, before the services complete the disc.
+TEST(MetadataMerge, KeepsATypedArtistForTheAlbum)
+{
+    const auto tagsOf = [](const std::initializer_list<const wchar_t *> &artists,
+                           const wchar_t *albumArtist) {
+        TrackTags tracks;
+        for (const wchar_t *const artist : artists) {
+            NTag &tag = tracks.emplace_back();
+            tag.Add(L"Artist", artist);
+            if (albumArtist)
+                tag.Add(L"Album Artist", albumArtist);
+        }
+        return tracks;
+    };
+    DiscRecord disc;
+    disc.Tracks.resize(2);
+    const auto albumArtistAfter = [&](TrackTags typed, TrackTags found) {
+        ApplyFoundTags(typed, std::move(found), disc, ExistingText::Kept);
+        return typed[0].GetValue(L"Album Artist");
+    };
+    const TrackTags typed = tagsOf({L"The Ferries", L"The Ferries"}, nullptr);
+    EXPECT_EQ(albumArtistAfter(typed, tagsOf({L"Ferries, The", L"Ferries, The feat. Ann"}, L"Ferries, The")),
+              L"The Ferries");
+    EXPECT_EQ(albumArtistAfter(typed, tagsOf({L"Ann", L"Bob"}, L"Various Artists")), L"Various Artists");
+    EXPECT_EQ(albumArtistAfter(tagsOf({L"Ann", L"Bob"}, nullptr), tagsOf({L"Bob", L"Bob"}, L"Bob")), L"Bob");
 }
