@@ -143,9 +143,10 @@ void EarlierOutputs::Add(const QXConversionSpec &run, const VolumePaths &paths)
     };
     std::set<XStr> deleted;
     for (const QXConversionEntry &entry : run.entries)
-        if (const XStr &source = entry.convertFrom.urlForConversion(); !FileExists(source))
-            deleted.insert(source);
-        else if (isRemembered(entry))
+        if (const XStr &source = entry.convertFrom.urlForConversion(); !FileExists(source)) {
+            if (entry.isDone)   // otherwise, the user may have renamed its folder meanwhile
+                deleted.insert(source);
+        } else if (isRemembered(entry))
             remember(entry.urlTo, source, entry.encoder);
         else if (const auto changed = outputs.origins_.find(source); changed != outputs.origins_.end())
             changed->second.Size = GetFileSize(source);   // a task has tagged it

@@ -1,4 +1,5 @@
 #include "conversion/disconnected_disks.h"
+#include "conversion/earlier_outputs.h"
 #include "conversion/file_name_check.h"
 #include "conversion/run.h"
 #include "conversion/unsafe_outputs.h"
@@ -979,6 +980,21 @@ TEST_F(Conversion, KnowsTheOldFilesThatAreStillOnARemovedDisk)
     umount2((files / "out").c_str(), MNT_DETACH);
 }
 
+TEST_F(Conversion, RemembersTheOutputsOfSongsThatWereRenamedMeanwhile)
+{
+    files.Run("rm in/*; sox -n in/1.flac synth 1 sine");
+    ZKTMultiEncEntry output;
+    output.encoder = L"Wave";
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    const XStr song = PathOf("in/1.flac");
+    const auto plan = [&] { return CheckFileNames({{QXConvertSource::withURL(song)}}, {output}).takeSpec(); };
+    EXPECT_TRUE(ConversionRun(plan()).Wait());
+    const QXConversionSpec again = plan();
+    files.Run("mv in renamed");
+    EXPECT_FALSE(ConversionRun(again).Wait());
+    EXPECT_EQ(EarlierOutputs().MadeFrom(song, output.namingPattern()).size(), 1u);
+}
+
 // As it may be during a pause. The end of the first song may not have reached the disk before.
 TEST_F(Conversion, RepeatsTheSongsOnADiskThatWasRemovedAndIsBack)
 {
@@ -1307,6 +1323,35 @@ TEST_F(Conversion, SkipsSongsThatWereMovedInTheOutputFolder)
         EXPECT_TRUE(ConversionRun(spec).Wait());
         files.Run("rm out/Music/*");
     }
+}
+
+TEST_F(Conversion, KnowsTheMovedSongOfAPlaylistByItsLength)
+{
+    files.Run(
+        "rm in/*; mkdir a b c; sox -n a/1.flac synth 5 sine 50-5000; sox -n b/1.flac synth 9 sine 90-900; "
+        "sox -n c/2.flac synth 5 sine; for f in a/1 b/1 c/2; do "
+        "metaflac --set-tag=ALBUM=$(dirname $f) $f.flac; done");
+    ZKTMultiEncEntry output;
+    output.encoder = L"Wave";
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    output.fileNaming.dynamicFormat = L"[album]/[origfilename]";
+    const auto plan = [&](std::initializer_list<const char *> songs) {
+        std::vector<SourceToConvert> sources;
+        for (const char *song : songs)
+            sources.push_back({QXConvertSource::withURL(PathOf(song))});
+        return CheckFileNames(sources, {output});
+    };
+    EXPECT_TRUE(ConversionRun(plan({"b/1.flac"}).takeSpec()).Wait());
+    XListElementValue options(L"-filename=Tram -type=m3u8 -writeto");
+    options.Add(L"writepath", PathOf("out"));
+    output.dspEffects = {{L"Playlist Writer", options.ToCommandLine()}};
+    EXPECT_TRUE(ConversionRun(plan({"a/1.flac"}).takeSpec()).Wait());
+    files.Run("mv out/a out/Car");
+    ZKTCheckFilenamesState state = plan({"a/1.flac", "b/1.flac", "c/2.flac"});
+    ASSERT_EQ(state.entries.size(), 2u);
+    state.entries[0].checked = false;
+    EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
+    EXPECT_EQ(files.Run("grep -ho '.*wav' out/*.m3u8"), "Car/1.wav\nc/2.wav\n");
 }
 
 TEST_F(Conversion, TellsOfTheFileOfACopyThatIsLeftOutNow)
