@@ -1352,6 +1352,12 @@ TEST_F(Conversion, KnowsTheMovedSongOfAPlaylistByItsLength)
     state.entries[0].checked = false;
     EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
     EXPECT_EQ(files.Run("grep -ho '.*wav' out/*.m3u8"), "Car/1.wav\nc/2.wav\n");
+
+    // The other one with the name is missing when the playlist is planned.
+    EXPECT_TRUE(ConversionRun(plan({"b/1.flac"}).takeSpec()).Wait());
+    files.Run("rm -r out/b; mv out/Car out/Van");
+    state = plan({"a/1.flac", "b/1.flac", "c/2.flac"});
+    EXPECT_EQ(state.takeSpec().notes.Join(L""), L"") << "no other playlist is written";
 }
 
 TEST_F(Conversion, TellsOfTheFileOfACopyThatIsLeftOutNow)

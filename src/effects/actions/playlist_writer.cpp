@@ -118,23 +118,33 @@ XStr PathOf(const NTag &entry)
 }
 
 // Songs that the user has moved since are listed where they are now. The existing ones are those that the new
-// entries have from earlier runs.
+// entries have from earlier runs. The length tells songs with equal names apart.
 Playlist ReadPlaylist(const XStr &path, const std::set<XStr> &existing)
 {
     Playlist entries = ReadPlaylist(path);
     std::set<XStr> listed;
     for (const NTag &entry : entries)
         listed.insert(PathOf(entry));
-    std::map<XStr, XStr> places;   // of other songs, by name; empty if several have it
+    std::multimap<XStr, XStr> others;   // by name
     for (const XStr &song : existing)
         if (!listed.contains(song))
-            if (const auto [place, isNew] = places.emplace(GetFileName(song), song); !isNew)
-                place->second.Clear();
+            others.emplace(GetFileName(song), song);
     for (NTag &entry : entries) {
         const XStr song = PathOf(entry);
-        const auto place = places.find(GetFileName(song));
-        if (place != places.end() && !place->second.IsEmpty() && song.StartsWith(L"/") && !FileExists(song))
-            entry.SetValue(L"filename", place->second);
+        if (!song.StartsWith(L"/") || FileExists(song))
+            continue;
+        const int64_t lengthMs = entry.GetValue(L"length").ToInt64();
+        const auto hasOtherLength = [&](const XStr &other) {
+            constexpr int64_t toleranceMs = 1000;   // playlists have full seconds
+            return lengthMs > 0 &&
+                   std::abs(QXMediaFileInfo::readLiteInfoFromFile(other).lengthMS() - lengthMs) > toleranceMs;
+        };
+        std::vector<XStr> places;
+        for (auto [place, end] = others.equal_range(GetFileName(song)); place != end; ++place)
+            places.push_back(place->second);
+        std::erase_if(places, hasOtherLength);
+        if (places.size() == 1)
+            entry.SetValue(L"filename", places[0]);
     }
     return entries;
 }
