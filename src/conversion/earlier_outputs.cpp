@@ -125,6 +125,8 @@ void EarlierOutputs::Add(const QXConversionSpec &run, const VolumePaths &paths)
         return WritesFile(entry.urlTo) && entry.convertFrom.concatURLs().IsEmpty() &&
                entry.convertFrom.urlForConversion() != entry.urlTo;
     };
+    if (!FileExists(ListPath()) && std::ranges::none_of(run.entries, isRemembered) && run.skipped.empty())
+        return;
     XStrList patterns;
     for (const ZKTMultiEncEntry &encoder : run.encoders)
         patterns.Add(encoder.namingPattern());
