@@ -64,6 +64,13 @@ protected:
                 AddEntry(spec, 0, PathFromOS(file.path().native()));
         return spec;
     }
+    static ZKTCheckFilenamesState Plan(const std::vector<XStr> &songs, const ZKTMultiEncEntry &output)
+    {
+        std::vector<SourceToConvert> sources;
+        for (const XStr &song : songs)
+            sources.push_back({QXConvertSource::withURL(song)});
+        return CheckFileNames(sources, {output});
+    }
     // Makes "out" a removable disk with the files of "card". This requires root.
     bool ConnectCard() const
     {
@@ -950,19 +957,14 @@ TEST_F(Conversion, KnowsTheFinishedFilesOnARemovedDisk)
 // With other settings, for example. The user may only continue days later.
 TEST_F(Conversion, KnowsTheOldFilesThatAreStillOnARemovedDisk)
 {
-    files.Run("mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch hold; mkdir sub; mv in/song.wav sub");
+    files.Run("mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch hold");
     if (!ConnectCard())
         GTEST_SKIP() << "Only the administrator can mount a disk.";
     ZKTMultiEncEntry output;
     output.encoder = L"Wave";
     output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
-    const auto plan = [&] {
-        std::vector<SourceToConvert> sources;
-        for (const char *name : {"sub/song.wav", "sub/other.wav"})
-            sources.push_back({QXConvertSource::withURL(PathOf(name))});
-        return CheckFileNames(sources, {output});
-    };
-    files.Run("sox -n -b 16 sub/other.wav synth 2 sine");
+    const auto plan = [&] { return Plan({PathOf("in/song.wav"), PathOf("in/other.wav")}, output); };
+    files.Run("sox -n -b 16 in/other.wav synth 2 sine");
     EXPECT_TRUE(ConversionRun(plan().takeSpec()).Wait());
     files.Run("touch -d yesterday out/*.wav");
     output.dspEffects = {{L"Hold", L""}};
@@ -1275,10 +1277,10 @@ TEST_F(Conversion, TakesABestOfForNoAlbumThatWasRippedAgain)
     output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
     output.fileNaming.dynamicFormat = L"[album]/[title]";
     const auto plan = [&](const char *folder, const std::string &names) {
-        std::vector<SourceToConvert> sources;
+        std::vector<XStr> songs;
         for (const char name : names)
-            sources.push_back({QXConvertSource::withURL(PathOf(folder) + std::wstring(1, name) + L".flac")});
-        return CheckFileNames(sources, {output});
+            songs.push_back(PathOf(folder) + std::wstring(1, name) + L".flac");
+        return Plan(songs, output);
     };
     EXPECT_TRUE(ConversionRun(plan("in/", "123").takeSpec()).Wait());
     // If the sources were deleted, new files could get their inodes.
@@ -1335,28 +1337,23 @@ TEST_F(Conversion, KnowsTheMovedSongOfAPlaylistByItsLength)
     output.encoder = L"Wave";
     output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
     output.fileNaming.dynamicFormat = L"[album]/[origfilename]";
-    const auto plan = [&](std::initializer_list<const char *> songs) {
-        std::vector<SourceToConvert> sources;
-        for (const char *song : songs)
-            sources.push_back({QXConvertSource::withURL(PathOf(song))});
-        return CheckFileNames(sources, {output});
-    };
-    EXPECT_TRUE(ConversionRun(plan({"b/1.flac"}).takeSpec()).Wait());
+    const XStr a = PathOf("a/1.flac"), b = PathOf("b/1.flac"), c = PathOf("c/2.flac");
+    EXPECT_TRUE(ConversionRun(Plan({b}, output).takeSpec()).Wait());
     XListElementValue options(L"-filename=Tram -type=m3u8 -writeto");
     options.Add(L"writepath", PathOf("out"));
     output.dspEffects = {{L"Playlist Writer", options.ToCommandLine()}};
-    EXPECT_TRUE(ConversionRun(plan({"a/1.flac"}).takeSpec()).Wait());
+    EXPECT_TRUE(ConversionRun(Plan({a}, output).takeSpec()).Wait());
     files.Run("mv out/a out/Car");
-    ZKTCheckFilenamesState state = plan({"a/1.flac", "b/1.flac", "c/2.flac"});
+    ZKTCheckFilenamesState state = Plan({a, b, c}, output);
     ASSERT_EQ(state.entries.size(), 2u);
     state.entries[0].checked = false;
     EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
     EXPECT_EQ(files.Run("grep -ho '.*wav' out/*.m3u8"), "Car/1.wav\nc/2.wav\n");
 
     // The other one with the name is missing when the playlist is planned.
-    EXPECT_TRUE(ConversionRun(plan({"b/1.flac"}).takeSpec()).Wait());
+    EXPECT_TRUE(ConversionRun(Plan({b}, output).takeSpec()).Wait());
     files.Run("rm -r out/b; mv out/Car out/Van");
-    state = plan({"a/1.flac", "b/1.flac", "c/2.flac"});
+    state = Plan({a, b, c}, output);
     EXPECT_EQ(state.takeSpec().notes.Join(L""), L"") << "no other playlist is written";
 }
 
@@ -1366,15 +1363,10 @@ TEST_F(Conversion, TellsOfTheFileOfACopyThatIsLeftOutNow)
     ZKTMultiEncEntry output;
     output.encoder = L"Wave";
     output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
-    const auto plan = [&](std::initializer_list<const char *> songs) {
-        std::vector<SourceToConvert> sources;
-        for (const char *song : songs)
-            sources.push_back({QXConvertSource::withURL(PathOf(song))});
-        return CheckFileNames(sources, {output}).takeSpec();
-    };
-    EXPECT_TRUE(ConversionRun(plan({"copy/song.flac", "in/song.flac"})).Wait());
-    EXPECT_TRUE(plan({"copy/song.flac", "in/song.flac"}).notes.IsEmpty());
-    const QXConversionSpec spec = plan({"in/song.flac"});
+    const std::vector<XStr> both = {PathOf("copy/song.flac"), PathOf("in/song.flac")};
+    EXPECT_TRUE(ConversionRun(Plan(both, output).takeSpec()).Wait());
+    EXPECT_TRUE(Plan(both, output).takeSpec().notes.IsEmpty());
+    const QXConversionSpec spec = Plan({both[1]}, output).takeSpec();
     EXPECT_EQ(spec.entries[0].urlTo, PathOf("out/song.wav"));
     EXPECT_EQ(spec.notes.Join(L""),
               L"1 song is in the output folder twice, since a copy was converted earlier. '" +
@@ -1400,12 +1392,7 @@ TEST_F(Conversion, FindsTheFilesOfACollectionThatWasCopiedToAnotherDisk)
     output.encoder = L"Wave";
     output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
     output.fileNaming.dynamicFormat = L"[album] [title]";
-    const auto plan = [&](const std::vector<XStr> &songs) {
-        std::vector<SourceToConvert> sources;
-        for (const XStr &song : songs)
-            sources.push_back({QXConvertSource::withURL(song)});
-        return CheckFileNames(sources, {output});
-    };
+    const auto plan = [&](const std::vector<XStr> &songs) { return Plan(songs, output); };
     const XStr original = PathOf("Kites/CD1/1.flac");
     EXPECT_TRUE(ConversionRun(plan({original, PathOf("Kites/CD1/2.flac")}).takeSpec()).Wait());
 
