@@ -112,18 +112,33 @@ void RemoveIncompleteNames(TrackTags &tracks, const TrackTags &found)
     }
 }
 
-// Otherwise, the next rip would go to another folder if the found artist is spelt in another way.
-static void KeepArtistForAlbum(const TrackTags &tracks, TrackTags &found)
+// Otherwise, the next rip would go to another folder if the found artist is spelt in another way. What was
+// typed for a sampler, such as "Diverse", can only be meant for the album.
+static void KeepArtistForAlbum(TrackTags &tracks, TrackTags &found)
 {
     const XStr artist = tracks.empty() ? XStr() : tracks[0].GetValue(L"Artist");
     const auto isTypedOnlyThere = [&](const NTag &tag) {
-        return tag.GetValue(L"Artist") == artist && tag.GetValue(L"Album Artist").IsEmpty();
+        return tag.GetValue(L"Artist") == artist && tag.GetValue(L"Album Artist").IsEmpty() &&
+               !IsSearchText(tag, L"Artist");
     };
+    if (artist.IsEmpty() || IsVariousArtists(artist) || !std::ranges::all_of(tracks, isTypedOnlyThere))
+        return;
     const auto isByAlbumArtist = [](const NTag &tag) {
         return !tag.GetValue(L"Artist").IsEmpty() && tag.GetValue(L"Artist") == tag.GetValue(L"Album Artist");
     };
-    if (!artist.IsEmpty() && !IsVariousArtists(artist) && std::ranges::all_of(tracks, isTypedOnlyThere) &&
-        std::ranges::any_of(found, isByAlbumArtist))
+    const auto isOnSampler = [&](const NTag &tag) {
+        return IsVariousArtists(tag.GetValue(L"Album Artist")) && !tag.GetValue(L"Artist").IsEmpty() &&
+               tag.GetValue(L"Artist") != artist;
+    };
+    // Typed titles show whether the services have found this disc, and not another one of the same length.
+    bool isThisDisc = IsMetadataBlank(tracks);
+    for (size_t index = 0; index < std::min(tracks.size(), found.size()); ++index)
+        isThisDisc |= tracks[index].GetValue(L"Title").Equals(found[index].GetValue(L"Title"), true);
+    const bool isSampler = isThisDisc && std::ranges::all_of(found, isOnSampler);
+    if (isSampler)
+        for (NTag &tag : tracks)
+            tag.RemoveByName(L"Artist");
+    if (isSampler || std::ranges::any_of(found, isByAlbumArtist))
         for (NTag &tag : found)
             tag.SetValue(L"Album Artist", artist);
 }

@@ -152,6 +152,25 @@ TEST(MetadataMerge, KeepsATypedArtistForTheAlbum)
     const TrackTags typed = tagsOf({L"The Ferries", L"The Ferries"}, nullptr);
     EXPECT_EQ(albumArtistAfter(typed, tagsOf({L"Ferries, The", L"Ferries, The feat. Ann"}, L"Ferries, The")),
               L"The Ferries");
-    EXPECT_EQ(albumArtistAfter(typed, tagsOf({L"Ann", L"Bob"}, L"Various Artists")), L"Various Artists");
     EXPECT_EQ(albumArtistAfter(tagsOf({L"Ann", L"Bob"}, nullptr), tagsOf({L"Bob", L"Bob"}, L"Bob")), L"Bob");
+    TrackTags searched = tagsOf({L"Feries", L"Feries"}, nullptr);
+    for (NTag &tag : searched)
+        tag.Add(SearchTextMark(L"Artist"), L"Feries");
+    EXPECT_EQ(albumArtistAfter(searched, tagsOf({L"The Ferries", L"The Ferries"}, L"The Ferries")),
+              L"The Ferries");
+
+    // In another language than that of the services
+    const TrackTags sampler = tagsOf({L"Ann", L"Bob"}, L"Various Artists");
+    for (const auto &[title, artist, albumArtist] : {std::tuple(L"Track 01", L"Ann", L"Diverse"),
+                                                     {L"one", L"Ann", L"Diverse"},
+                                                     {L"Other disc", L"Diverse", L"Various Artists"}}) {
+        TrackTags tracks = tagsOf({L"Diverse", L"Diverse"}, nullptr);
+        TrackTags found = sampler;
+        tracks[0].Add(L"Title", title);
+        found[0].Add(L"Title", L"One");
+        found[1].Add(L"Title", L"Two");
+        ApplyFoundTags(tracks, std::move(found), disc, ExistingText::Kept);
+        EXPECT_EQ(tracks[0].GetValue(L"Artist"), artist) << title;
+        EXPECT_EQ(tracks[0].GetValue(L"Album Artist"), albumArtist) << title;
+    }
 }
