@@ -22,6 +22,16 @@ static bool IsItemMeta(ByteView parent, const Box &box)
     return handler.size() < 12 || AsText(handler.subspan(8, 4)) != "mdta";
 }
 
+XStr TextOf(uint32_t type, ByteView value)
+{
+    const auto isPrintable = [](uint8_t byte) { return byte >= ' ' || byte == '\n' || byte == '\r'; };
+    if (type == UTF16Data)
+        return TextFromUTF16BE(value);
+    return type == TextData || (type == BinaryData && std::ranges::all_of(value, isPrintable))
+               ? DecodeTagText(AsText(value))
+               : XStr();
+}
+
 static int64_t IntegerOf(ByteView value)
 {
     stream_reader_mem fields(value);
@@ -190,8 +200,8 @@ void ItemListReader::ReadValue(uint32_t code, uint32_t type, ByteView value)
         const bool isMissing = number->Kind == NumberItem::Plain && value.empty();
         if (!isMissing && (IntegerOf(value) || code != "shwm"_box))
             Add(number->Field, NumberText(*number, IntegerOf(value)));
-    } else if (type == TextData && text != std::end(TextItems)) {
-        const XStr decoded = DecodeTagText(AsText(value));
+    } else if (text != std::end(TextItems)) {
+        const XStr decoded = TextOf(type, value);
         const STInternalTag *const present = List.Tags.Find(text->Field);
         if (present && present->Value == decoded)   // some programs write a text under two codes
             field_.Name = text->Field;
@@ -245,9 +255,11 @@ void ItemListReader::ReadFreeform(ByteView item)
     BoxWalker walker(reader, 0, item.size());
     for (Box child; walker.Next(child);) {
         const ByteView data = PayloadOf(item, child);
-        if (child.Type != "data"_box || !HoldsText(data))
+        if (child.Type != "data"_box || data.size() <= 8)
             continue;
-        const XStr text = DecodeTagText(AsText(data.subspan(8)));
+        const XStr text = TextOf(stream_reader_mem(data).ReadU32BE(), data.subspan(8));
+        if (text.IsEmpty())
+            continue;
         if (HasOtherNumber(field, text))
             field_ = {field, {}, {}, {}};
         else if (isOfProgram)

@@ -7,8 +7,9 @@ namespace lib4pm
 
 // The data types of an item's value.
 enum DataType : uint32_t {
-    BinaryData = 0,
+    BinaryData = 0,   // also texts of programs that state no type
     TextData = 1,
+    UTF16Data = 2,
     GIFData = 12,
     JPEGData = 13,
     PNGData = 14,
@@ -31,6 +32,9 @@ inline bool HoldsText(ByteView data)
 {
     return data.size() > 8 && stream_reader_mem(data).ReadU32BE() == TextData;
 }
+
+// Returns an empty text if the value is none.
+XStr TextOf(uint32_t type, ByteView value);
 
 struct TextItem {
     uint32_t Code;

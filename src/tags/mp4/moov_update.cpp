@@ -33,16 +33,17 @@ static const Box &FindMoov(const std::vector<Box> &boxes)
 }
 
 // Returns the payload of the new "moov" box: the old children, with the new "udta" as the last one.
-static XMem makeNewMoov(file_reader &reader, const Box &moov, ByteView udta)
+static XMem makeNewMoov(file_reader &reader, const Box &moov, ByteView udta, ByteView movieMeta)
 {
     const XMem old = reader.Load(moov.PayloadStart(), moov.PayloadSize());
     membuffer payload;
     for (const Box &child : CheckChildren(old)) {
         if (child.Type == "cmov"_box)   // compressed, so that the offsets can't be updated
             throw exception_cannot_relocate();
-        if (child.Type != "udta"_box)
+        if (child.Type != "udta"_box && child.Type != "meta"_box)
             payload.WriteBytes(BytesOf(old, child));
     }
+    payload.WriteBytes(movieMeta);
     payload.WriteBox("udta"_box, [&] { payload.WriteBytes(udta); });
     return std::move(payload.Bytes);
 }
@@ -96,7 +97,7 @@ static void PlaceMoov(XFile &file, const Box &old, uint64_t start, XMem boxes, u
         throw exception("I/O error: " + GetLastErrorText().ToUTF8());
 }
 
-void UpdateUdtaInPlace(XFile &file, ByteView udta)
+void UpdateUdtaInPlace(XFile &file, ByteView udta, ByteView movieMeta)
 {
     xfile_reader reader(file);
     const std::vector<Box> boxes = CheckStructure(reader);
@@ -113,7 +114,7 @@ void UpdateUdtaInPlace(XFile &file, ByteView udta)
         throw exception_cannot_relocate();
 
     const Box &old = FindMoov(boxes);
-    XMem moov = MakeMoovBox(makeNewMoov(reader, old, udta));
+    XMem moov = MakeMoovBox(makeNewMoov(reader, old, udta, movieMeta));
     const uint64_t end = last->End() + moov.size();
     PlaceMoov(file, old, last->End(), std::move(moov), end, last->OpenEnded ? last : nullptr);
 }
@@ -169,12 +170,12 @@ static Padding ChoosePadding(uint64_t fileSize, uint64_t minimum)
     return padding;
 }
 
-void UpdateUdtaWithRelocation(XFile &file, ByteView udta, uint64_t minimumPadding)
+void UpdateUdtaWithRelocation(XFile &file, ByteView udta, ByteView movieMeta, uint64_t minimumPadding)
 {
     xfile_reader reader(file);
     const std::vector<Box> boxes = CheckStructure(reader);
     const Box &old = FindMoov(boxes);
-    const XMem payload = makeNewMoov(reader, old, udta);
+    const XMem payload = makeNewMoov(reader, old, udta, movieMeta);
     const Padding padding = ChoosePadding(reader.size(), minimumPadding);
     const Gap gap = FindLargestGap(boxes);
 

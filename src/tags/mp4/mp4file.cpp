@@ -270,7 +270,7 @@ std::vector<SubTrack> mp4file::SubTracks() const
     return tracks;
 }
 
-XMem extract_udta(file_reader &reader)
+XMem extract_udta(file_reader &reader, XMem *movieMeta)
 {
     std::optional<Box> moov, udta;
     BoxWalker walker(reader, 0, reader.size());
@@ -284,6 +284,8 @@ XMem extract_udta(file_reader &reader)
     if (!moov)
         throw exception("moov box not found");
     parse_with(reader, *moov, [&](const Box &child) {
+        if (child.Type == "meta"_box && movieMeta)
+            *movieMeta = reader.Load(child.Start, child.Size);
         if (IsDamagedType(child.Type, "udta"_box))
             throw exception("damaged udta box");
         if (child.Type != "udta"_box)

@@ -48,7 +48,8 @@ public:
     bool IsNeroEncoded() const { return EncodingTool.find("Nero AAC codec") != std::string::npos; }
 };
 
-// Returns the payload of the file's "udta" box, or nothing if there is none.
-XMem extract_udta(file_reader &reader);
+// Returns the payload of the file's "udta" box, or nothing if there is none. QuickTime files have tags in a
+// "meta" box beside it; movieMeta gets that whole box.
+XMem extract_udta(file_reader &reader, XMem *movieMeta = nullptr);
 
 }   // namespace lib4pm

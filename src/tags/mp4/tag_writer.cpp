@@ -26,10 +26,12 @@ static uint64_t PaddingOf(const MP4TagOptions &options)
     return options.Padding < std::size(sizes) ? sizes[options.Padding] : sizes[0];
 }
 
-static void UpdateUdta(XFile &file, ByteView udta, const MP4TagOptions &options)
+static void UpdateUdta(XFile &file, ByteView udta, ByteView movieMeta, const MP4TagOptions &options)
 {
-    const auto writeBeforeMedia = [&] { UpdateUdtaWithRelocation(file, udta, PaddingOf(options)); };
-    const auto writeAfterMedia = [&] { UpdateUdtaInPlace(file, udta); };
+    const auto writeBeforeMedia = [&] {
+        UpdateUdtaWithRelocation(file, udta, movieMeta, PaddingOf(options));
+    };
+    const auto writeAfterMedia = [&] { UpdateUdtaInPlace(file, udta, movieMeta); };
     try {
         options.FileOrder == 0 ? writeBeforeMedia() : writeAfterMedia();
         return;
@@ -43,6 +45,15 @@ static void UpdateUdta(XFile &file, ByteView udta, const MP4TagOptions &options)
     }
 }
 
+static XMem WithoutUserTexts(ByteView boxes, const TagEdit &edit)
+{
+    XMem others;
+    memory_reader reader(boxes);
+    parse_with(reader, 0, boxes.size(),
+               [&](const Box &child) { AppendWithoutUserTexts(boxes, child, edit, others); });
+    return others;
+}
+
 // Reads the tags, calls makeTags to change them, and writes them to the file.
 template <class MakeTags>
 static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, const STNStdReport &report,
@@ -53,8 +64,10 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
         if (!file.OpenUpdateMedia(path))
             throw exception(FormatOpenFileError(path).ToUTF8());
         xfile_reader reader(file);
-        const XMem udta = extract_udta(reader);
+        XMem movieMeta;
+        const XMem udta = extract_udta(reader, &movieMeta);
         ItemList old = ReadUdata(udta, MultiValuesOf(options), report);
+        ReadUserTexts(movieMeta, old.Tags);
         if (strip)
             old.Unknown.clear();
         else if (old.Damaged)
@@ -63,12 +76,13 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
         StdReportDebug(L"Writing ID Tags to m4a:" + tags.ToDebugText(), report, "WriteTheseTags");
         const TagEdit edit{old.Tags, tags};
         const XMem others = CollectOtherUdtaChildren(udta, !strip, edit);
+        movieMeta = strip ? XMem() : WithoutUserTexts(movieMeta, edit);
         for (const XStr &field : old.FieldsInPlace)
             if (edit.Keeps(field))
                 tags.RemoveByName(field);
         const XMem changed = BuildUdta(tags, old, others, MultiValuesOf(options));
         tags = {};   // pictures can need much memory
-        UpdateUdta(file, changed, options);
+        UpdateUdta(file, changed, movieMeta, options);
         return true;
     } catch (const std::exception &error) {
         StdReportError(L"Tag write failure: " + XStr::FromUTF8(error.what()), report, "WriteTheseTags");
@@ -79,7 +93,10 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
 NTag ReadTags(file_reader &reader, const MP4TagOptions &options, const STNStdReport &report,
               XStrList *unknownTexts)
 {
-    ItemList items = ReadUdata(extract_udta(reader), MultiValuesOf(options), report);
+    XMem movieMeta;
+    const XMem udta = extract_udta(reader, &movieMeta);
+    ItemList items = ReadUdata(udta, MultiValuesOf(options), report);
+    ReadUserTexts(movieMeta, items.Tags);
     if (unknownTexts)
         *unknownTexts = std::move(items.UnknownTexts);
     return std::move(items.Tags);

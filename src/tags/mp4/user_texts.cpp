@@ -26,10 +26,16 @@ constexpr TextItem ProductionTexts[] = {
     {"\251mod"_box, L"Model"},           {"\251hst"_box, L"Host Computer"},
     {"\251fmt"_box, L"Original Format"}, {"\251req"_box, L"Playback Requirements"}};
 
-// Other keys belong to the program that wrote them.
-constexpr std::wstring_view FieldsWithKeys[] = {
-    L"Title",   L"Artist", L"Album", L"Album Artist", L"Composer",    L"Genre", L"Year",
-    L"Comment", L"Track",  L"Disc",  L"Copyright",    L"Description", L"Lyrics"};
+// Keys of QuickTime that describe the music. Cameras use others, which must stay in place.
+constexpr std::wstring_view QuickTimeKeys[] = {
+    L"title",          L"displayname", L"artist",   L"album",    L"albumartist", L"author",
+    L"composer",       L"genre",       L"year",     L"comment",  L"track",       L"disc",
+    L"copyright",      L"description", L"lyrics",   L"arranger", L"director",    L"keywords",
+    L"originalartist", L"performer",   L"producer", L"publisher"};
+constexpr std::wstring_view QuickTimePrefix = L"com.apple.quicktime.";
+// Of a video from which the music was taken, for example.
+constexpr std::wstring_view KeysOfFile[] = {L"major_brand",  L"minor_version", L"compatible_brands",
+                                            L"handler_name", L"creation_time", L"encoder"};
 
 XStr DecodeMacRoman(ByteView bytes)
 {
@@ -106,29 +112,46 @@ XStrList ReadKeys(ByteView keys)
     return names;
 }
 
-XStr FieldOfKey(XStr key)
+// Returns nothing for the keys with which other programs store data of their own.
+XStr NameOfKey(XStr key)
 {
-    key.ReplacePrefix(L"com.apple.quicktime.", L"");
-    const XStr field = FieldOfCommonName(key.Equals(L"displayname") ? XStr(L"title") : key);
-    const auto known = std::ranges::find_if(FieldsWithKeys,
-                                            [&](std::wstring_view name) { return field.Equals(name, true); });
-    return known == std::end(FieldsWithKeys) ? XStr() : XStr(*known);
+    const auto isOneOf = [&key](const auto &names) {
+        return std::ranges::any_of(names, [&key](std::wstring_view name) { return key.Equals(name, true); });
+    };
+    const bool isOfQuickTime = key.StartsWith(QuickTimePrefix);
+    key.ReplacePrefix(QuickTimePrefix, L"");
+    if (isOfQuickTime ? !isOneOf(QuickTimeKeys) : isOneOf(KeysOfFile) || key.Contains(L"."))
+        return {};
+    return key.Equals(L"displayname", true) ? XStr(L"title") : key;
 }
 
+// The name of the returned field is still that of the key.
 STInternalTag ReadItem(const XStrList &keys, const Box &item, ByteView payload)
 {
-    const XStr field = item.Type >= 1 && item.Type <= keys.Count() ? FieldOfKey(keys[item.Type - 1]) : XStr();
+    const XStr name = item.Type >= 1 && item.Type <= keys.Count() ? NameOfKey(keys[item.Type - 1]) : XStr();
     const ByteView data = FindChild(payload, "data"_box);
-    if (field.IsEmpty() || !HoldsText(data))
+    if (name.IsEmpty() || !HoldsText(data))
         return {};
-    return {field, DecodeTagText(AsText(data.subspan(8))), {}};
+    return {name, DecodeTagText(AsText(data.subspan(8))), {}};
+}
+
+// Returns whether a text with a key can go, since the item list gets it, or a new value of its field.
+bool IsReplaced(const STInternalTag &text, const TagEdit &edit)
+{
+    const XStr field = FieldOfCommonName(text.Name), total = FieldWithTotal(text.Name);
+    const auto hasText = [&](const XStr &name) {
+        return XStrList(edit.Old.GetValue(name), L"\r").Find(text.Value);
+    };
+    return !text.Value.IsEmpty() &&
+           (!edit.Keeps(field) || (!total.IsEmpty() && !edit.Keeps(total)) || hasText(field) ||
+            hasText(FieldOfCommonName(text.Name, CommonNames::Synonyms)));
 }
 
 }   // namespace
 
 XStrList ReadUserTexts(ByteView udta, NTag &tag)
 {
-    NTag found, production;
+    NTag withKeys, found, production;
     const auto addTo = [](NTag &tags, STInternalTag text) {
         if (!text.Value.IsEmpty() && !tags.Contains(text.Name))
             tags.Tags.push_back(std::move(text));
@@ -146,8 +169,10 @@ XStrList ReadUserTexts(ByteView udta, NTag &tag)
         memory_reader listReader(list);
         BoxWalker items(listReader, 0, list.size(), true);
         for (Box item; !keys.IsEmpty() && items.Next(item);)
-            addTo(found, ReadItem(keys, item, PayloadOf(list, item)));
+            addTo(withKeys, ReadItem(keys, item, PayloadOf(list, item)));
     }
+    UseFieldNames(withKeys);
+    tag.MergeMoveFrom(withKeys, false);
     tag.MergeMoveFrom(found, false);
     XStrList inPlace;
     for (const STInternalTag &text : production.Tags)
@@ -205,7 +230,7 @@ void AppendWithoutUserTexts(ByteView udta, const Box &child, const TagEdit &edit
                 parse_with(
                     listReader, 0, list.size(),
                     [&](const Box &item) {
-                        if (ReadItem(keys, item, PayloadOf(list, item)).Value.IsEmpty())
+                        if (!IsReplaced(ReadItem(keys, item, PayloadOf(list, item)), edit))
                             meta.WriteBytes(BytesOf(list, item));
                     },
                     true);

@@ -4,7 +4,7 @@
 #include "tags/tag.h"
 
 // Tags of QuickTime and 3GPP files, which are outside of the item list: as boxes with a text in "udta", or in
-// a list whose items have keys.
+// a list whose items have keys, in the "meta" box there or in the one beside "udta".
 
 namespace lib4pm
 {

@@ -3,6 +3,7 @@
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 #include "tags/mp4/encoder_info.h"
+#include "tags/mp4/item_table.h"
 #include "tags/mp4/mp4file.h"
 #include "tags/mp4/tag_writer.h"
 
@@ -333,6 +334,67 @@ TEST_F(MP4Items, IncludeTheTextsOfOtherFileTypes)
     EXPECT_EQ(ReadUdata(udta.Bytes, MultiValues::SeparateItems).Tags.GetValue(L"Title"), L"Süd\u00A0");
 }
 
+// Programs such as ffmpeg give the keys any names. QuickTime's own lie beside "udta", and those of cameras
+// must stay there.
+TEST_F(MP4Items, IncludeTextsWithKeys)
+{
+    folder.Run("ffmpeg -v error -y -f lavfi -i sine=d=0.1 -c:a aac -metadata ISRC=DEAAA1234567 "
+               "-metadata ARTISTSORT='Rivers, Ann' -metadata TRACKNUMBER=3 -metadata TRACKTOTAL=12 "
+               "-metadata Klang=hell -movflags use_metadata_tags file.m4a");
+    NTag tags;
+    const auto read = [&] {
+        const XMem bytes = folder.Read("file.m4a");
+        memory_reader reader(bytes);
+        tags = ReadTags(reader, {});
+    };
+    read();
+    for (const auto &[field, value] : {std::pair(L"ISRC", L"DEAAA1234567"),
+                                       {L"Artist Sort", L"Rivers, Ann"},
+                                       {L"Track", L"3/12"},
+                                       {L"Klang", L"hell"}})
+        EXPECT_EQ(tags.GetValue(field), value);
+    EXPECT_FALSE(tags.Contains(L"major_brand"));
+
+    Python(R"(
+import struct
+def box(kind, *parts):
+    payload = b''.join(parts)
+    return struct.pack('>I', len(payload) + 8) + kind + payload
+texts = {b'artist': b'Ann', b'author': b'Bob', b'title': b'Old', b'model': b'Phone'}
+keys = [box(b'mdta', b'com.apple.quicktime.' + key) for key in texts]
+items = [box(struct.pack('>I', i + 1), box(b'data', b'\0\0\0\1' + bytes(4), text))
+         for i, text in enumerate(texts.values())]
+meta = box(b'meta', box(b'hdlr', bytes(8), b'mdta', bytes(13)), box(b'keys', bytes(4), struct.pack('>I', 4), *keys),
+           box(b'ilst', *items))
+file = open('file.m4a', 'rb').read()
+at, moov = 0, None
+while at < len(file):
+    size, kind = struct.unpack('>I4s', file[at:at + 8])
+    if kind == b'moov':
+        moov = at, size
+    at += size
+start, size = moov
+assert start + size == len(file)
+children, at = b'', start + 8
+while at < len(file):
+    size, kind = struct.unpack('>I4s', file[at:at + 8])
+    if kind != b'udta':
+        children += file[at:at + size]
+    at += size
+open('file.m4a', 'wb').write(file[:start] + box(b'moov', children, meta))
+)");
+    read();
+    EXPECT_EQ(tags.GetValue(L"Artist") + tags.GetValue(L"author") + tags.GetValue(L"Title"), L"AnnBobOld");
+    NTag change;
+    change.Add(L"Title", L"New");
+    ASSERT_TRUE(MergeFileTags(path, change, {}, {}));
+    read();
+    EXPECT_EQ(tags.GetValue(L"Artist") + tags.GetValue(L"author") + tags.GetValue(L"Title"), L"AnnBobNew");
+    EXPECT_THAT(folder.Run("ffprobe -v error -show_entries format_tags file.m4a"),
+                testing::AllOf(testing::HasSubstr("quicktime.model=Phone"),
+                               testing::Not(testing::HasSubstr("=Old"))));
+}
+
 TEST_F(MP4Items, KeepTextsInFurtherLanguages)
 {
     const auto text = [](std::string_view letters, uint8_t language) {
@@ -401,6 +463,36 @@ TEST_F(MP4Items, AreFoundWhateverTheVersionFieldIs)
         mp4file file;
         ParseEncoderInfo(boxReader, {.Type = "udta"_box, .HeaderSize = 8, .Size = box.Bytes.size()}, file);
         EXPECT_THAT(file.EncodingTool, testing::StartsWith("Lavf"));
+    }
+}
+
+// Some programs state no type, or use UTF-16.
+TEST_F(MP4Items, MayHaveTextsOfOtherTypes)
+{
+    using std::string_view_literals::operator""sv;
+    for (const auto &[type, text, expected] : {std::tuple(BinaryData, "Song"sv, L"Song"),
+                                               {UTF16Data, "\0\xE4"sv, L"ä"},
+                                               {BinaryData, "\0\7"sv, L""}}) {
+        membuffer udta;
+        const auto writeData = [&] {
+            udta.WriteBox("data"_box, [&] {
+                udta.WriteU64BE(uint64_t{type} << 32);
+                udta.WriteText(text);
+            });
+        };
+        udta.WriteBox("meta"_box, [&] {
+            udta.WriteU32BE(0);
+            udta.WriteBox("ilst"_box, [&] {
+                udta.WriteBox("\251nam"_box, writeData);
+                udta.WriteBox("----"_box, [&] {
+                    udta.WriteBox("name"_box, [&] { udta.WriteText("\0\0\0\0Own"sv); });
+                    writeData();
+                });
+            });
+        });
+        const NTag tags = ReadUdata(udta.Bytes, MultiValues::SeparateItems).Tags;
+        EXPECT_EQ(tags.GetValue(L"Title"), expected);
+        EXPECT_EQ(tags.GetValue(L"Own"), expected);
     }
 }
 
