@@ -4,6 +4,7 @@
 #include "tags/common_names.h"
 #include "tags/matroska/pictures.h"
 #include "tags/matroska/tag_record.h"
+#include "tags/rating.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -47,6 +48,13 @@ XStr NewInternalName(const XStr &field, bool isFromFFmpeg)
     return CommonNameOfField(field).Upper();
 }
 
+// Matroska has ratings from 0 to 5, but earlier versions of this program have written 0 to 10.
+XStr ReadStars(const XStr &rating)
+{
+    const double number = ParseDouble(rating);
+    return number > 5 && number <= 10 ? rating : ReadRating(rating);
+}
+
 NTag FieldsOf(const TagRecord &record)
 {
     NTag fields;
@@ -63,6 +71,8 @@ NTag FieldsOf(const TagRecord &record)
         if (!name.IsEmpty() && !values.IsEmpty() && !numberNames.Find(name))
             fields.AddValues(name, values);
     }
+    if (STInternalTag *const rating = fields.Find(L"RATING"))
+        rating->Value = ReadStars(rating->Value);
     UseFieldNames(fields);
     // Many files have no other date.
     if (const XStr released = fields.GetValue(ReleaseDate); !released.IsEmpty() && !fields.Contains(Year))
@@ -142,6 +152,8 @@ void SetField(TagRecord &record, const STInternalTag &element)
         SetNumber(record, *row, name, value);
     else if (IsTempoField(field) && !value.IsEmpty())
         record.SetValues(name, {TempoWithoutUnit(value).c_str()});
+    else if (field.Equals(L"Rating", true) && !value.IsEmpty())
+        record.SetValues(name, {WriteRating(value).c_str()});
     else if (!value.IsEmpty())
         record.SetValues(name, ValuesOf(element));
 }

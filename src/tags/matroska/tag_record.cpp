@@ -10,7 +10,7 @@ namespace Matroska
 namespace
 {
 
-constexpr uint64_t TrackLevel = 30, AlbumLevel = 50, EditionLevel = 60;
+constexpr uint64_t TrackLevel = 30, PartLevel = 40, AlbumLevel = 50, EditionLevel = 60;
 constexpr int64_t MaxTagsSize = 16 << 20;   // they are stored in memory, texts more than once
 
 struct TagName {
@@ -34,9 +34,11 @@ constexpr TagName TagNameMap[] = {
     {L"REPLAYGAIN_ALBUM_PEAK", L"REPLAYGAIN_PEAK", AlbumLevel},
 };
 
-// Returns the first entry for this name with the nearest level.
+// Returns the first entry for this name with the nearest level. A part is a disc of the album.
 XStr LookupInternalName(const XStr &name, uint64_t level)
 {
+    if (level == PartLevel)
+        return name == L"TITLE" ? L"DISCSUBTITLE" : LookupInternalName(name, AlbumLevel);
     const auto distance = [level](const TagName &row) {
         return std::max(row.Level, level) - std::min(row.Level, level);
     };

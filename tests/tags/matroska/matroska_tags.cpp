@@ -219,6 +219,38 @@ TEST(MatroskaTags, KeepTheLanguagesOfOtherValues)
     EXPECT_THAT(written, Not(HasSubstr("Bem")));
 }
 
+// Its number is that of the disc, and its title no further one of the song.
+TEST(MatroskaTags, TakeAPartForADiscOfTheAlbum)
+{
+    const MatroskaFolder folder(
+        "tag() { echo \"<Tag><Targets><TargetTypeValue>$1</TargetTypeValue></Targets>"
+        "<Simple><Name>TITLE</Name><String>$2</String></Simple>"
+        "<Simple><Name>PART_NUMBER</Name><String>$3</String></Simple></Tag>\"; };"
+        "echo \"<Tags>$(tag 40 Night 2; tag 30 Song 7; tag 50 Album 1)</Tags>\" | sed "
+        "'s/<Simple><Name>PART_NUMBER<.Name><String>1<.String><.Simple>//' > tags.xml;" +
+        MkvMerge);
+    const NTag tags = folder.ReadTags();
+    for (const auto &[field, value] : {std::pair(L"Title", L"Song"),
+                                       {L"Album", L"Album"},
+                                       {L"Set subtitle", L"Night"},
+                                       {L"Track", L"7"},
+                                       {L"Disc", L"2"}})
+        EXPECT_EQ(tags.GetValue(field), value) << XStr(field).ToUTF8();
+}
+
+// Earlier versions of this program have written 0 to 10, other programs 0 to 5.
+TEST(MatroskaTags, HaveRatingsUpToFive)
+{
+    for (const auto &[stored, rating] : {std::pair("5", L"10"), {"3.5", L"7"}, {"8", L"8"}}) {
+        const MatroskaFolder folder("sed -i 's/GENRE/RATING/; s/Folk/" + std::string(stored) +
+                                    "/' tags.xml; " + MkvMerge);
+        EXPECT_EQ(folder.ReadTags().GetValue(L"Rating"), rating) << stored;
+        ASSERT_TRUE(folder.Set(L"Rating", L"3"));
+        EXPECT_THAT(folder.Run("mkvextract a.mka tags -"), HasSubstr("<String>1.5<"));
+        EXPECT_EQ(folder.ReadTags().GetValue(L"Rating"), L"3");
+    }
+}
+
 // Many files have no other date than that of the release.
 TEST(MatroskaTags, UseTheReleaseDateAsTheYear)
 {
