@@ -9,6 +9,8 @@ struct XImageInfo {
     enum Format { Unknown, JPEG, PNG, GIF, BMP, WebP, TIFF, ICO, AVIF, HEIC, PCX, SKA, TGA, WBMP };
 
     explicit XImageInfo(std::span<const uint8_t> bytes);
+    // The formats from PCX on are recognised by a few numbers, which other data may have, too.
+    bool HasSignature() const { return Type != Unknown && Type < PCX; }
 
     Format Type = Unknown;
     const char *Name = "";

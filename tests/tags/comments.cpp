@@ -3,6 +3,7 @@
 #include "tags/cd_toc.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/opus_gain.h"
+#include "tags/vorbis/picture_block.h"
 
 #include <gmock/gmock.h>
 
@@ -127,6 +128,22 @@ TEST_F(Comments, MayContainCoversInTheOldForm)
         << "the same cover twice";
     EXPECT_THAT(Write(tag, OggVorbisComments, {"COVERARTMIME=image/png", png}),
                 ElementsAre("TITLE=a", testing::StartsWith("METADATA_BLOCK_PICTURE=")));
+}
+
+// Some programs store no whole picture block, or more than that.
+TEST_F(Comments, MayHoldPicturesInOtherForms)
+{
+    const std::string gif = std::string("GIF89a\3\0\2\0\0\0\0;", 14);
+    STInternalTag art{MakeAlbumArtName(1, L"Front Album Cover", L""), {}, XMem(gif.begin(), gif.end())};
+    const XMem block = PictureBlock(art).ToBytes();
+    XMem withHeader = {6, 0, 0, static_cast<uint8_t>(block.size())};
+    withHeader.insert(withHeader.end(), block.begin(), block.end());
+    for (const XMem &bytes : {block, withHeader, art.Data}) {
+        const NTag tag =
+            Read({"METADATA_BLOCK_PICTURE=" + Base64Encode(bytes.data(), bytes.size())}, OggVorbisComments);
+        ASSERT_TRUE(tag.FindAlbumArt(1)) << bytes.size();
+        EXPECT_EQ(tag.FindAlbumArt(1)->Data, art.Data);
+    }
 }
 
 TEST_F(Comments, MayHaveSeveralNamesForOneValue)

@@ -170,6 +170,21 @@ TEST(TagAPEv2, KeepsTheTypesOfSeveralCovers)
     }
 }
 
+TEST(TagAPEv2, ReadsCoversWithoutAFileName)
+{
+    const ScratchFolder folder;
+    const std::string picture = "GIF89a\3\0\2\0\0\0\0;"s, cover = Item("Cover Art (Front)", picture, 2);
+    folder.Write("file", Bytes(std::string(300, 'x') + ApeTagOf(cover, 1)));
+    TagAPEv2 ape(PathFromOS(folder / "file"), true);
+    NTag tag;
+    ASSERT_TRUE(ape.Read(tag, false));
+    ASSERT_TRUE(tag.FindAlbumArt(1));
+    EXPECT_EQ(tag.FindAlbumArt(1)->Data, Bytes(picture));
+    tag.TakeValue(L"TagVersion");
+    ASSERT_TRUE(ape.Merge(tag));
+    EXPECT_EQ(folder.Read("file"), Bytes(std::string(300, 'x') + ApeTagOf(cover, 1)));
+}
+
 // Readers would lose all fields after such a picture.
 TEST(TagAPEv2, RefusesPicturesThatNoReaderAccepts)
 {

@@ -266,6 +266,24 @@ TEST(ID3v2, ReadsAndKeepsDamagedFrames)
     }
 }
 
+// Some programs end an empty UTF-16 text with one zero, leave out the description of a picture, or copy the
+// frames of old tags unchanged.
+TEST(ID3v2, ReadsFramesWithWrongDescriptions)
+{
+    const std::string picture = "GIF89a\3\0\2\0\0\0\0;"s, text = "\xFF\xFE\xE4\0"s;
+    const NTag tag = Read(Tag(3, Frame("COMM", "\1eng\0"s + text) + Frame("USLT", "\1eng\0"s + text)));
+    EXPECT_EQ(tag.GetValue(L"Comment") + tag.GetValue(L"Lyrics"), L"ää");
+    for (const std::string &header : {"\1image/gif\0\3\0"s, "\1image/gif\0\3"s, "\0image/gif\0\3"s,
+                                      "\0GIF\3\0"s, "\1GIF\3\0\0"s, "\1GIF\3\0"s}) {
+        const NTag pictures = Read(Tag(3, Frame("APIC", header + picture)));
+        XStr type, description;
+        const STInternalTag *const found = pictures.FindAlbumArt(1, &type, &description);
+        ASSERT_TRUE(found) << header;
+        EXPECT_EQ(found->Data, XMem(picture.begin(), picture.end())) << header;
+        EXPECT_EQ(AlbumArtTypeFromName(type), 3) << header;
+    }
+}
+
 TEST(ID3v2, IgnoresOldBytesInThePadding)
 {
     const std::string old = "ld\0"s + Frame("TPE1", "\0Singer"s);

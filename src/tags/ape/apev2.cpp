@@ -2,6 +2,7 @@
 
 #include "core/files/read_errors.h"
 #include "core/text/letter_case.h"
+#include "images/image_info.h"
 #include "tags/artwork.h"
 #include "tags/common_names.h"
 #include "tags/rating.h"
@@ -81,15 +82,21 @@ std::string EncodeKey(const XStr &name)
     return EncodeTagFieldName(name, name.Length() < 2 || reserved.Find(name, true), '~');
 }
 
-// The data of a picture starts with a file name. An unchanged picture keeps the name that another program
-// gave it.
+// The data of a picture starts with a file name, which some programs leave out.
+std::span<const uint8_t> PictureOf(const XMem &cover)
+{
+    const auto isPicture = [](std::span<const uint8_t> bytes) { return XImageInfo(bytes).HasSignature(); };
+    const auto nameEnd = std::ranges::find(cover, 0);
+    const std::span<const uint8_t> named(nameEnd == cover.end() ? nameEnd : nameEnd + 1, cover.end());
+    return !isPicture(named) && isPicture(cover) ? cover : named;
+}
+
+// An unchanged picture keeps the name that another program gave it.
 XMem CoverValue(const XMem &picture, const std::vector<XMem> &oldCovers)
 {
-    for (const XMem &old : oldCovers) {
-        const auto nameEnd = std::ranges::find(old, 0);
-        if (nameEnd != old.end() && std::equal(nameEnd + 1, old.end(), picture.begin(), picture.end()))
+    for (const XMem &old : oldCovers)
+        if (std::ranges::equal(PictureOf(old), picture))
             return old;
-    }
     const bool png = picture.size() >= 4 && std::memcmp(&picture[1], "PNG", 3) == 0;
     const std::string_view name = png ? "C:\\Pretend.png" : "C:\\Pretend.jpg";
     XMem value(name.begin(), name.end());
@@ -116,9 +123,8 @@ void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
     } else if (item.IsBinary() && !IsCover(key)) {
         tag.AddData(ElementName(key), item.Value);
     } else if (item.IsBinary()) {
-        const auto nameEnd = std::ranges::find(item.Value, 0);
-        if (item.Value.end() - nameEnd > 1)
-            tag.AddAlbumArt(CoverType(key), {}, XMem(nameEnd + 1, item.Value.end()));
+        if (const std::span<const uint8_t> picture = PictureOf(item.Value); !picture.empty())
+            tag.AddAlbumArt(CoverType(key), {}, XMem(picture.begin(), picture.end()));
     }
 }
 

@@ -17,6 +17,7 @@ namespace
 using Bytes = std::span<const uint8_t>;
 
 constexpr size_t MaxTexts = 1025;   // frames with more texts are treated as damaged
+constexpr uint8_t LastPictureType = 20;
 constexpr uint8_t Latin1 = 0, UTF16 = 1, UTF16BigEndian = 2, UTF8 = 3;
 
 bool IsWide(uint8_t encoding)
@@ -24,16 +25,28 @@ bool IsWide(uint8_t encoding)
     return encoding == UTF16 || encoding == UTF16BigEndian;
 }
 
+// Whether an empty text ends with a single zero, as some programs write it, before one in UTF-16.
+bool HasShortEnd(Bytes bytes)
+{
+    return bytes.size() > 2 && bytes[0] == 0 && (bytes[1] & bytes[2]) == 0xFE &&
+           (bytes[1] | bytes[2]) == 0xFF;
+}
+
 // Removes the first text and its terminating zero from the bytes, and returns the text.
 Bytes TakeText(Bytes &bytes, uint8_t encoding)
 {
-    const size_t unit = IsWide(encoding) ? 2 : 1;
+    const size_t unit = IsWide(encoding) && !HasShortEnd(bytes) ? 2 : 1;
     size_t length = 0;
     while (length + unit <= bytes.size() && (bytes[length] || (unit == 2 && bytes[length + 1])))
         length += unit;
     const Bytes text = bytes.first(std::min(length, bytes.size()));
     bytes = bytes.subspan(std::min(length + unit, bytes.size()));
     return text;
+}
+
+bool IsPicture(Bytes bytes)
+{
+    return XImageInfo(bytes).HasSignature();
 }
 
 class TextDecoder
@@ -172,6 +185,23 @@ frame makeUserUrlFrame(textEncoding encoding, const XStr &description, const XSt
     return made;
 }
 
+// Returns the bytes of the picture in a frame that lacks the description or a part of its end, or that was
+// copied unchanged from an ID3v2.2 tag.
+static std::optional<picture> FindPicture(Bytes frame, Bytes afterType, int type)
+{
+    constexpr size_t oldHeader = 5;   // with three letters for the format, and the type
+    Bytes afterDescription = frame.subspan(std::min(oldHeader, frame.size()));
+    const Bytes afterOldType = afterDescription;
+    (void)TakeText(afterDescription, frame[0]);
+    const int oldType = frame.size() > oldHeader ? frame[oldHeader - 1] : 0;
+    for (const auto &[bytes, typeOfBytes] :
+         {std::pair(afterDescription, oldType), {afterOldType, oldType}, {afterType, type}})
+        for (const size_t end : {0, 1})
+            if (bytes.size() > end && typeOfBytes <= LastPictureType && IsPicture(bytes.subspan(end)))
+                return picture{typeOfBytes, {}, bytes.subspan(end)};
+    return {};
+}
+
 std::optional<picture> pictureInfo(const frame &item)
 {
     if (item.opaque || item.data.empty() || item.data[0] > UTF8)
@@ -181,9 +211,13 @@ std::optional<picture> pictureInfo(const frame &item)
     const std::string_view mimeType = AsText(TakeText(rest, Latin1));
     if (rest.empty() || mimeType == "-->")   // contains only a link to a picture
         return {};
-    const int type = rest[0] <= 20 ? rest[0] : 0;
-    rest = rest.subspan(1);
+    const int type = rest[0] <= LastPictureType ? rest[0] : 0;
+    const Bytes afterType = rest.subspan(1);
+    rest = afterType;
     const Bytes description = TakeText(rest, encoding);
+    if (!IsPicture(rest))
+        if (const std::optional<picture> found = FindPicture(item.data, afterType, type))
+            return found;
     if (rest.empty())
         return {};
     return picture{type, TextDecoder(encoding).Decode(description), rest};

@@ -58,8 +58,11 @@ bool ReadPicture(const std::string &comment, PictureBlock &picture)
     if (!Base64Decode(std::string_view(comment).substr(comment.find('=') + 1), text))
         return false;
     const std::span bytes(reinterpret_cast<const uint8_t *>(text.data()), text.size());
-    if (!NameOf(comment).Equals(OldCoverComment, true))
-        return picture.Read(bytes);
+    // Some programs store the mere picture here, too, or with the block's header in a FLAC file.
+    constexpr size_t blockHeader = 4;
+    if (!NameOf(comment).Equals(OldCoverComment, true) && !XImageInfo(bytes).HasSignature())
+        return picture.Read(bytes) ||
+               (bytes.size() > blockHeader && picture.Read(bytes.subspan(blockHeader)));
     picture.Data.assign(bytes.begin(), bytes.end());
     return XImageInfo(bytes).Type != XImageInfo::Unknown;
 }
