@@ -80,6 +80,7 @@ public:
     void ReadObjects(HeaderReader objects, std::string_view wantedId, bool isExtension = false);
 
     NTag Tags;
+    XStr TrackIndex;   // an obsolete track number that counts from 0
     bool IsDamaged = false;
 
 private:
@@ -152,18 +153,22 @@ void TagReader::ReadAttribute(const XStr &name, uint64_t type, Bytes value)
     constexpr int maxAttributes = 10000;
     if (++attributes_ > maxAttributes)
         return;
-    // These describe the stream, except for WM/Track, an obsolete track number that counts from 0.
-    if (IsOneOfNoCase(
-            name, {L"IsVBR", L"WMFSDKVersion", L"WMFSDKNeeded", L"DeviceConformanceTemplate", L"WM/Track"}))
+    // These describe the stream.
+    if (IsOneOfNoCase(name, {L"IsVBR", L"WMFSDKVersion", L"WMFSDKNeeded", L"DeviceConformanceTemplate"}))
         return;
     if (type == Binary && name == L"WM/Picture")
-        ReadPicture(HeaderReader(value));
-    else if (type == Text)
-        Add(name, HeaderReader(value).Text(value.size()));
+        return ReadPicture(HeaderReader(value));
+    XStr text;
+    if (type == Text)
+        text = HeaderReader(value).Text(value.size());
     else if (type != Binary && value.size() <= maxNumberSize)
-        Add(name, XStr::FromInt64(static_cast<int64_t>(HeaderReader(value).Number(value.size()))));
+        text = XStr::FromInt64(static_cast<int64_t>(HeaderReader(value).Number(value.size())));
     else
         IsDamaged |= IsCommonField(name);   // a field that all programs store as text
+    if (name.Equals(L"WM/Track", true))
+        TrackIndex = text;
+    else
+        Add(name, text);
 }
 
 void TagReader::ReadPicture(HeaderReader value)
@@ -221,6 +226,8 @@ bool ReadASFTags(XMediaFile &file, NTag &tags)
     for (const std::string_view id : {DescriptionId, ExtendedDescriptionId, MetadataLibraryId})
         reader.ReadObjects(HeaderReader(header), id);
     tags = std::move(reader.Tags);
+    if (!reader.TrackIndex.IsEmpty() && !tags.Contains(L"Track"))
+        tags.Add(L"Track", XStr::FromInt64(reader.TrackIndex.ToInt64() + 1));
     JoinTotals(tags);
     return !reader.IsDamaged;
 }

@@ -165,6 +165,16 @@ END
     EXPECT_EQ(type + L" " + description, L"Back Album Cover Één");
     EXPECT_EQ(tags.FindAlbumArt(2)->Data, folder.Read("a.png"));
     const XMem whole = folder.Read("a.wma");
+    // Its obsolete form counts from 0.
+    folder.Run(R"(cp a.wma old.wma && /usr/bin/python3 - <<'END'
+from mutagen.asf import ASF
+file = ASF('old.wma')
+del file['WM/TrackNumber']
+file['WM/Track'] = '2'
+file.save()
+END
+)");
+    EXPECT_EQ(folder.ReadTags("old.wma").GetValue(L"Track"), L"3/12");
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
     // In the size of the header, and in the identifier of the object with most fields.
     const XMem id = {0x40, 0xA4, 0xD0, 0xD2};
