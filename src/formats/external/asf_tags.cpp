@@ -82,6 +82,7 @@ public:
     NTag Tags;
     XStr TrackIndex;   // an obsolete track number that counts from 0
     bool IsDamaged = false;
+    bool HasTimedLyrics = false;
 
 private:
     void ReadObject(std::string_view id, HeaderReader object);
@@ -158,6 +159,7 @@ void TagReader::ReadAttribute(const XStr &name, uint64_t type, Bytes value)
         return;
     if (type == Binary && name == L"WM/Picture")
         return ReadPicture(HeaderReader(value));
+    HasTimedLyrics |= name == L"WM/Lyrics_Synchronised";
     XStr text;
     if (type == Text)
         text = HeaderReader(value).Text(value.size());
@@ -202,7 +204,7 @@ void TagReader::Add(const XStr &name, const XStr &value)
 
 }   // namespace
 
-bool ReadASFTags(XMediaFile &file, NTag &tags)
+bool ReadASFTags(XMediaFile &file, NTag &tags, bool &hasTimedLyrics)
 {
     constexpr size_t headerStart = ASF::GUIDSize + 14;   // with a size, a count and two reserved bytes
     constexpr uint64_t maxHeaderSize = 256 << 20;
@@ -225,6 +227,7 @@ bool ReadASFTags(XMediaFile &file, NTag &tags)
     // the last.
     for (const std::string_view id : {DescriptionId, ExtendedDescriptionId, MetadataLibraryId})
         reader.ReadObjects(HeaderReader(header), id);
+    hasTimedLyrics = reader.HasTimedLyrics;
     tags = std::move(reader.Tags);
     if (!reader.TrackIndex.IsEmpty() && !tags.Contains(L"Track"))
         tags.Add(L"Track", XStr::FromInt64(reader.TrackIndex.ToInt64() + 1));

@@ -176,7 +176,7 @@ void clDecoder_FFmpeg::ReadTags(NTag &tags, XStr &kinds)
             return;
         break;   // the tags are damaged, but ffmpeg may have read some of them
     case TagKind::ASF:
-        if (!ReadASFTags(input_, tags))
+        if (!ReadASFTags(input_, tags, hasTimedLyrics_))
             ReportDamage(L"The tags of this file are damaged.", "ReadIDTags");
         return AddTagsAround(tags, kinds);
     case TagKind::None:
@@ -219,6 +219,8 @@ XStrList clDecoder_FFmpeg::ListFurtherContents() const
         contents.Add(L"attachments");
     if (diagnostics.chapterCount > 1)
         contents.Add(L"chapters");
+    if (hasTimedLyrics_)
+        contents.Add(L"synchronized lyrics");
     return contents;
 }
 

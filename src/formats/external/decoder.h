@@ -49,6 +49,7 @@ private:
     std::optional<FFmpegProcess> process_;   // not started if the header suffices
     std::optional<StatedEnd> statedEnd_;
     int64_t fileSize_ = 0;
+    bool hasTimedLyrics_ = false;
     int64_t framesToSkip_ = 0;
     bool isAtStart_ = false;   // ffmpeg was started at the start of the file, and nothing was read yet
     XMem buffer_;

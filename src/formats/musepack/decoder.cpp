@@ -143,10 +143,17 @@ bool clDecoder_MPC::LacksPackets()
     position += std::ssize(signature);
     std::optional<MPCPacket> packet = ReadMPCPacket(input_, position);
     while (packet && !packet->IsEnd()) {
+        chapterCount_ += packet->Key() == "CT";
         position += packet->Size;
         packet = ReadMPCPacket(input_, position);
     }
     return !packet;
+}
+
+// The library would change its place in the file if it were asked for the chapters.
+XStrList clDecoder_MPC::ListFurtherContents() const
+{
+    return chapterCount_ > 1 ? XStrList{L"chapters"} : XStrList();
 }
 
 bool clDecoder_MPC::Decode(STQxAudioBlock &block)

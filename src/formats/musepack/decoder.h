@@ -15,6 +15,7 @@ protected:
     void ReadTags(NTag &tags, XStr &kinds) override;
     void FillProperties(NTag &properties) override;
     bool PrepareToDecode() override;
+    XStrList ListFurtherContents() const override;
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
     void CloseStream() override { demuxer_.reset(); }
@@ -34,4 +35,5 @@ private:
     mpc_streaminfo info_ = {};
     std::vector<float> samples_;
     int64_t remainingFrames_ = 0;
+    int chapterCount_ = 0;
 };

@@ -215,9 +215,15 @@ TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
         "open(\"chunks.wav\", \"wb\").write(b\"RIFF\" + struct.pack(\"<I\", len(body)) + body)'");
     folder.Run("flac -s in.wav -o linked.flac; metaflac "
                "--import-picture-from='3|-->||9x9x24|http://127.0.0.1/cover.jpg' linked.flac");
+    folder.Run(
+        "mpcenc --silent in.wav chapters.mpc; printf '[0]\nTitle=One\n\n[9999]\nTitle=Two\n' > list.ini;"
+        "mpcchap chapters.mpc list.ini 2>&1; ffmpeg -v error -i in.wav lyrics.wma; /usr/bin/python3 -c '"
+        "from mutagen.asf import ASF, ASFByteArrayAttribute; file = ASF(\"lyrics.wma\");"
+        "file[\"WM/Lyrics_Synchronised\"] = [ASFByteArrayAttribute(bytes(9))]; file.save()'");
     for (const std::string source :
-         {"tracks.mka", "tracks.m4a", "chapters.mka", "chapters.m4a", "film.mp4", "film.ts", "chunks.wav",
-          "linked.flac", "film.opus", "film.flac", "tracks.opus", "songs.ogg", "songs.opus", "booklet.mka"})
+         {"chapters.mpc", "lyrics.wma", "tracks.mka", "tracks.m4a", "chapters.mka", "chapters.m4a",
+          "film.mp4", "film.ts", "chunks.wav", "linked.flac", "film.opus", "film.flac", "tracks.opus",
+          "songs.ogg", "songs.opus", "booklet.mka"})
         EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "kept") << source;
     for (const std::string source : {"cover.m4a", "cover.mka", "webp.mka", "twice.ogg"})
         EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "") << source;
