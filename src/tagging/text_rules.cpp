@@ -1,6 +1,7 @@
 #include "tagging/text_rules.h"
 
 #include "core/text/letter_case.h"
+#include "core/text/text_tools.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -17,6 +18,15 @@ static void RemoveBlanksAroundGaps(XStr &value)
     value.Trim();
 }
 
+// Returns whether programs use the value, and not only show it: a changed one could be louder, or sort the
+// song elsewhere. The texts of internal fields are data, such as checksums.
+static bool IsForPrograms(const XStr &field)
+{
+    const auto startsWith = [&field](const wchar_t *prefix) { return field.StartsWith(prefix, true); };
+    return startsWith(L"_") || startsWith(L"replaygain_") || startsWith(L"serato_") ||
+           startsWith(L"musicbrainz") || startsWith(L"acoustid") || IsOneOfNoCase(field, {L"Track", L"Disc"});
+}
+
 void ReplaceTexts(NTag &tags, const XStrList &lines)
 {
     for (size_t i = 0; i + 1 < lines.Count(); i += 2) {
@@ -28,7 +38,7 @@ void ReplaceTexts(NTag &tags, const XStrList &lines)
         if (from.IsEmpty())
             continue;
         for (STInternalTag &element : tags.Tags) {
-            if (element.Name.StartsWith(L"_"))   // internal data, such as checksums
+            if (IsForPrograms(element.Name))
                 continue;
             const int64_t length = element.Value.Length();
             element.Value.Replace(from, to, mark != 0);
