@@ -5,6 +5,7 @@
 #include "formats/wave/carried_chunks.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <utility>
 
@@ -34,6 +35,22 @@ uint16_t FindStoredBits(const XWaveFormat &format, const XMem &record)
                          frameBytes <= maxBytes * channels &&
                          byteRate != needed * channels * format->nSamplesPerSec;
     return static_cast<uint16_t>((isWider ? frameBytes / channels : needed) * 8);
+}
+
+// An old editor has stored floats as if they were integers. Returns their full scale if the samples may be
+// such floats, otherwise 0.
+float FullScaleOfFloats(const XWaveFormat &format, const XMem &record)
+{
+    constexpr uint8_t mark[] = {2, 0, 1, 0};   // the size of the extra bytes, and these
+    constexpr size_t markStart = 16;
+    const bool hasWideSamples = ReadLittleEndian(&record[12], 2) == 4u * format->nChannels;
+    if (format->wFormatTag != FormatTag::PCM || !hasWideSamples)
+        return 0;
+    if (format->wBitsPerSample == 24)
+        return 1 << 23;
+    const bool isMarked = record.size() == markStart + sizeof mark &&
+                          std::equal(std::begin(mark), std::end(mark), record.begin() + markStart);
+    return format->wBitsPerSample == 32 && isMarked ? 1 << 15 : 0;
 }
 
 }   // namespace
@@ -72,6 +89,7 @@ bool clWaveReader::ReadFormat(const XMem &contents)
         return Fail(L"Error 'fmt ' chunk is a bad size.", "ReadFormat");
     stored_.SetSized(contents.data(), contents.size());
     recordKind_ = DescribeRecord(stored_, contents.size());
+    fullScale_ = FullScaleOfFloats(stored_, contents);
     if (stored_.GetFormatTag() == FormatTag::PCM)
         if (const uint16_t bits = FindStoredBits(stored_, contents); bits != stored_->wBitsPerSample)
             stored_.SetValidBits(stored_.ValidBits(), bits);
@@ -82,6 +100,13 @@ bool clWaveReader::ReadHeader()
 {
     if (!clChunkDecoder::ReadHeader())
         return false;
+    if (fullScale_ > 0 && !HoldsScaledFloats())
+        fullScale_ = 0;
+    if (fullScale_ > 0) {
+        stored_.SetPCM(stored_->nChannels, stored_->nSamplesPerSec, 32);
+        stored_.SetFormatTag(FormatTag::Float);
+        stream_.Format = stored_;
+    }
     int64_t factFrames = 0;
     const Chunk *fact = streamed_ ? nullptr : chunks_.Find("fact");
     if (XMem contents; fact && fact->Length >= 4 && chunks_.Read(*fact, contents)) {
@@ -96,6 +121,36 @@ bool clWaveReader::ReadHeader()
         stream_.Frames = factFrames;
     stream_.AreFramesEstimated = hasFactLength_ || !IsUncompressed();
     return true;
+}
+
+// If these are integers, the quiet ones are far too small as floats, or none at all.
+bool clWaveReader::HoldsScaledFloats()
+{
+    XMem bytes;
+    bool hasSound = false;
+    if (!input_.CanSeek() || !SeekAudio(0))
+        return false;
+    while (!hasSound && ReadAudio(bytes, BlockBytes) && !bytes.empty()) {
+        for (size_t at = 0; at + sizeof(float) <= bytes.size(); at += sizeof(float)) {
+            float sample;
+            std::memcpy(&sample, &bytes[at], sizeof sample);
+            const float level = std::abs(sample) / fullScale_;
+            if (sample != 0 && !(level > 1e-30F && level < 100))
+                return false;
+            hasSound |= sample != 0;
+        }
+    }
+    return hasSound;
+}
+
+void clWaveReader::ConvertSamples(XMem &samples)
+{
+    for (size_t at = 0; fullScale_ > 0 && at + sizeof(float) <= samples.size(); at += sizeof(float)) {
+        float sample;
+        std::memcpy(&sample, &samples[at], sizeof sample);
+        sample /= fullScale_;
+        std::memcpy(&samples[at], &sample, sizeof sample);
+    }
 }
 
 // Only the fact chunk states the number of frames.

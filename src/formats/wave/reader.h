@@ -17,6 +17,7 @@ protected:
 
     bool ReadHeader() override;
     bool ReadFormat(const XMem &contents) override;
+    void ConvertSamples(XMem &samples) override;
     void FillAudioInfo(STQxAudioInfo &info) override;
     void FillProperties(NTag &properties) override;
     bool PrepareToDecode() override;
@@ -37,11 +38,13 @@ private:
     bool IsUncompressed() const;
     XStr DescribeCodec() const;
     void DescribeCompressed(int64_t factFrames);   // 0: unknown
+    bool HoldsScaledFloats();
     bool OpenMPEG();
     bool DecodeMPEG(STQxAudioBlock &block);
 
     const wchar_t *recordKind_ = L"";
     bool hasFactLength_ = false;
+    float fullScale_ = 0;   // of floats that are not stored with 1; otherwise 0
     clQxDecoder mpeg_;
     XMem packet_;
     STQxAudioBlock pending_;   // the first block, which was decoded to find the format

@@ -157,6 +157,28 @@ TEST(WaveAndAIFFSamples, AreReadFromWiderSlots)
     }
 }
 
+// An old editor has stored floats as if they were integers, with the full scale of 16 or 24 bits.
+TEST(WaveAndAIFFSamples, MayBeFloatsWithAnotherFullScale)
+{
+    ModuleFolder folder;
+    folder.Run(
+        R"(sox -n -r 8000 -c 2 -b 16 in.wav synth 1 pinknoise pad 0.1; tail -c +45 in.wav > samples; /usr/bin/python3 -c '
+import struct
+samples = struct.unpack("<17600h", open("in.wav", "rb").read()[44:])
+for name, bits, factor, extra in ("16", 32, 1, b"\2\0\1\0"), ("24", 24, 256, b""), ("integers", 24, 0, b""):
+    audio = b"".join(struct.pack("<f", s * factor) if factor else struct.pack("<i", s << 16) for s in samples)
+    record = struct.pack("<HHIIHH", 1, 2, 8000, 64000, 8, bits) + extra
+    body = b"WAVEfmt " + struct.pack("<I", len(record)) + record + b"data" + struct.pack("<I", len(audio)) + audio
+    open(name + ".wav", "wb").write(b"RIFF" + struct.pack("<I", len(body)) + body)')");
+    for (const std::string name : {"16", "24", "integers"}) {
+        ASSERT_TRUE(folder.Convert(name + ".wav", name + "-out.wav", L"Wave"));
+        EXPECT_EQ(folder.Run("ffmpeg -v error -i " + name + "-out.wav -f s16le - | cmp - samples"), "");
+        const std::string codec =
+            folder.Run("ffprobe -v error -show_entries stream=codec_name -of csv=p=0 " + name + "-out.wav");
+        EXPECT_EQ(codec == "pcm_f32le\n", name != "integers") << codec;
+    }
+}
+
 TEST(WaveAndAIFFSamples, AreExactInARange)
 {
     ModuleFolder folder;
