@@ -300,6 +300,16 @@ uint32_t SpeakersOf(const XWaveFormat &format)
     return std::popcount(mask) == format->nChannels ? mask : DefaultChannelMask(format->nChannels);
 }
 
+bool HaveSameSpeakers(const XWaveFormat &a, const XWaveFormat &b)
+{
+    const auto speakersOf = [](const XWaveFormat &format) {
+        constexpr uint32_t rear = 0x30, sides = 0x600;
+        const uint32_t speakers = SpeakersOf(format);
+        return (speakers & sides) == sides && (speakers & rear) == 0 ? speakers - sides + rear : speakers;
+    };
+    return speakersOf(a) == speakersOf(b);
+}
+
 bool HasRearBeforeSides(const XWaveFormat &format)
 {
     constexpr uint32_t sides = 0x600;

@@ -121,6 +121,9 @@ uint32_t DefaultChannelMask(uint16_t channels);
 // Returns the speakers of the channels as a mask: those named by the format, otherwise the usual
 // ones.
 uint32_t SpeakersOf(const XWaveFormat &format);
+// Returns whether the channels of two formats with equally many belong to the same speakers. Those at the
+// sides and behind the listener count as the same if there are only two of them.
+bool HaveSameSpeakers(const XWaveFormat &a, const XWaveFormat &b);
 // Returns whether a format with seven channels has the rear centre before the side speakers. In the default
 // order the rear centre is the last channel.
 bool HasRearBeforeSides(const XWaveFormat &format);

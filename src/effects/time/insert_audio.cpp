@@ -34,6 +34,8 @@ bool clDSP_InsertAudio::Process(RenderedAudio &audio, const XListElementValue &o
         return false;
     if (place != Before && place != After)
         return true;
+    if (format->nChannels == audio.Format()->nChannels && !HaveSameSpeakers(format, audio.Format()))
+        return Fail(L"The channels of insert file '" + path + L"' are for other speakers.");
     if (!AppendDecoded(audio, decoder, format))
         return Fail(L"Error reading insert file '" + path + L"'");
     if (place == Before) {   // the length of the inserted audio was unknown until now

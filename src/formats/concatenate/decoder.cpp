@@ -153,6 +153,10 @@ bool clDecoder_Concat::OpenNextFile()
     request.Flags = Request::PrepareDecode | Request::AudioInfo;
     if (!inner_.Close() || !OpenFile(++*current_, request))
         return false;
+    if (sourceFormat_->nChannels == targetFormat_->nChannels &&
+        !HaveSameSpeakers(sourceFormat_, targetFormat_))
+        return Fail(L"Cannot join '" + files_[*current_] + L"': its channels are for other speakers.",
+                    "Open");
     if (SameWaveFormat(sourceFormat_, targetFormat_))
         return true;
     conversionOptions_ = FormatConverterOptions();

@@ -104,6 +104,15 @@ TEST_F(JoinedFiles, NameTheSourceThatFails)
     }
 }
 
+// Otherwise, the voices would change their places.
+TEST_F(JoinedFiles, MustHaveTheSameSpeakers)
+{
+    folder.Run("for layout in 5.1 '5.1(side)' quad 4.0; do ffmpeg -v error -f lavfi -i "
+               "anullsrc=channel_layout=$layout:sample_rate=8000 -t 0.1 $layout.wav; done");
+    EXPECT_EQ(Convert({"5.1.wav", "5.1(side).wav"}), "");
+    EXPECT_THAT(Convert({"quad.wav", "4.0.wav"}), HasSubstr("other speakers"));
+}
+
 TEST_F(JoinedFiles, NameTheSourceThatIsDamaged)
 {
     folder.Run("sox -n -r 44100 -b 16 -c 2 a.wav synth 0.1 sine 500; head -c 9000 a.wav > cut.wav");
