@@ -53,6 +53,7 @@ constexpr EBML::ID Tags = 0x1254C367;
 constexpr EBML::ID Tag = 0x7373;
 constexpr EBML::ID Targets = 0x63C0;
 constexpr EBML::ID TargetTypeValue = 0x68CA;
+constexpr EBML::ID TargetType = 0x63CA;
 constexpr EBML::ID TagTrackUID = 0x63C5;
 constexpr EBML::ID TagEditionUID = 0x63C9;
 constexpr EBML::ID TagChapterUID = 0x63C4;

@@ -51,8 +51,7 @@ XStr NewInternalName(const XStr &field, bool isFromFFmpeg)
 // Matroska has ratings from 0 to 5, but earlier versions of this program have written 0 to 10.
 XStr ReadStars(const XStr &rating)
 {
-    const double number = ParseDouble(rating);
-    return number > 5 && number <= 10 ? rating : ReadRating(rating);
+    return rating == L"10" ? rating : ReadRating(rating);
 }
 
 NTag FieldsOf(const TagRecord &record)

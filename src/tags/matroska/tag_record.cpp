@@ -59,6 +59,18 @@ struct Targets {
     bool IsGlobal() const { return !HasUID || HasAllChapters; }
 };
 
+// Some programs write only the name of a level. The names of films are left out.
+std::optional<uint64_t> LevelNamed(const XStr &name)
+{
+    constexpr std::pair<const wchar_t *, uint64_t> names[] = {
+        {L"TRACK", TrackLevel}, {L"SONG", TrackLevel},  {L"PART", PartLevel},    {L"SESSION", PartLevel},
+        {L"ALBUM", AlbumLevel}, {L"OPERA", AlbumLevel}, {L"CONCERT", AlbumLevel}};
+    for (const auto &[known, level] : names)
+        if (name.Equals(known, true))
+            return level;
+    return {};
+}
+
 XMem MakeTargets(uint64_t level)
 {
     XMem data, element;
@@ -77,15 +89,20 @@ Targets ReadTargets(const EBML::Reader &reader, const Element &tag)
         if (++count > 1)
             throw EBML::ParseError();
         targets.Element = reader.ReadElement(element);
+        std::optional<uint64_t> named;
         reader.ForEachChild(element, [&](const Element &child) {
             if (child.Id == Id::TargetTypeValue)
                 targets.Level = reader.ReadUInt(child);
+            if (child.Id == Id::TargetType)
+                named = LevelNamed(XStr::FromUTF8(reader.ReadUTF8(child)));
             targets.HasUID |= child.Id == Id::TagTrackUID || child.Id == Id::TagEditionUID ||
                               child.Id == Id::TagChapterUID || child.Id == Id::TagAttachmentUID;
             targets.HasOnlyTracks &= child.Id != Id::TagEditionUID && child.Id != Id::TagChapterUID &&
                                      child.Id != Id::TagAttachmentUID;
             targets.HasAllChapters |= child.Id == Id::TagChapterUID && reader.ReadUInt(child) == 0;
         });
+        if (!targets.Level)
+            targets.Level = named;
     });
     return targets;
 }

@@ -238,6 +238,19 @@ TEST(MatroskaTags, TakeAPartForADiscOfTheAlbum)
         EXPECT_EQ(tags.GetValue(field), value) << XStr(field).ToUTF8();
 }
 
+// An edit keeps that name, without which ffmpeg would take the title of the album for that of the song.
+TEST(MatroskaTags, MayHaveOnlyTheNameOfTheirLevel)
+{
+    const MatroskaFolder folder("tag() { echo \"<Tag><Targets><TargetType>$1</TargetType></Targets>"
+                                "<Simple><Name>TITLE</Name><String>$2</String></Simple></Tag>\"; };"
+                                "echo \"<Tags>$(tag TRACK Song; tag ALBUM Album)</Tags>\" > tags.xml;" +
+                                MkvMerge);
+    ASSERT_TRUE(folder.Set(L"Comment", L"New"));
+    EXPECT_EQ(folder.ReadTags().GetValue(L"Title") + folder.ReadTags().GetValue(L"Album"), L"SongAlbum");
+    EXPECT_THAT(folder.Run("ffprobe -v error -show_entries format_tags a.mka"),
+                HasSubstr("ALBUM/TITLE=Album"));
+}
+
 // Earlier versions of this program have written 0 to 10, other programs 0 to 5.
 TEST(MatroskaTags, HaveRatingsUpToFive)
 {
