@@ -273,6 +273,10 @@ TEST(ID3v2, ReadsFramesWithWrongDescriptions)
     const std::string picture = "GIF89a\3\0\2\0\0\0\0;"s, text = "\xFF\xFE\xE4\0"s;
     const NTag tag = Read(Tag(3, Frame("COMM", "\1eng\0"s + text) + Frame("USLT", "\1eng\0"s + text)));
     EXPECT_EQ(tag.GetValue(L"Comment") + tag.GetValue(L"Lyrics"), L"ää");
+    const NTag shorter = Read(Tag(3, Frame("COMM", "\1eng"s + text) + Frame("USLT", "\0engWords"s)));
+    EXPECT_EQ(shorter.GetValue(L"Comment") + shorter.GetValue(L"Lyrics"), L"äWords");
+    NTag unread;
+    EXPECT_FALSE(TagID3v2().ReadFrom(Tag(3, Frame("TIT2", "Song")), unread, false));   // lacks the encoding
     for (const std::string &header : {"\1image/gif\0\3\0"s, "\1image/gif\0\3"s, "\0image/gif\0\3"s,
                                       "\0GIF\3\0"s, "\1GIF\3\0\0"s, "\1GIF\3\0"s}) {
         const NTag pictures = Read(Tag(3, Frame("APIC", header + picture)));

@@ -360,6 +360,13 @@ bool TagID3v2::Remove()
     return false;
 }
 
+// The text of such a frame can't be read.
+static bool HasUnknownEncoding(const frame &item)
+{
+    const bool isText = item.id >> 24 == 'T' || hasLanguage(item.id);
+    return isText && !item.data.empty() && item.data[0] > static_cast<uint8_t>(textEncoding::UTF8);
+}
+
 bool TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &result, bool addTagVersion) const
 {
     result.Tags.clear();
@@ -385,7 +392,7 @@ bool TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &result, bool addTa
     if (cdtoc != parsed.frames.end())
         result.AddData(L"_cdtoc", cdtoc->data);
     ReadFurtherFrames(parsed, result);
-    return !parsed.isDamaged;
+    return !parsed.isDamaged && std::ranges::none_of(parsed.frames, HasUnknownEncoding);
 }
 
 void TagID3v2::ChangeIn(XMem &bytes, const NTag &changes, const XStrList &removed) const

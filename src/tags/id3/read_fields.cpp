@@ -10,6 +10,7 @@
 #include "tags/tag_text.h"
 
 #include <algorithm>
+#include <functional>
 #include <optional>
 
 using namespace id3fields;
@@ -145,6 +146,16 @@ XStr ReadDate(std::span<const frame> frames)
     return MatchesPattern(time, L"####") ? date + L"T" + time.Left(2) + L":" + time.Right(2) : date;
 }
 
+// Some programs leave out the description of comments and lyrics. A single text is that description only if a
+// zero ends it.
+void AddMissingDescription(const frame &item, Values &texts)
+{
+    const bool isWide = item.data[0] == 1 || item.data[0] == 2;
+    const auto end = std::span(item.data).last(isWide ? 2 : 1);
+    if (texts.size() == 1 && std::ranges::any_of(end, std::identity()))
+        texts.insert(texts.begin(), XStr());
+}
+
 void ReadComment(const Values &texts, ID3FieldMap &fields)
 {
     if (texts.size() > 1)
@@ -208,8 +219,10 @@ void ReadFrame(const frame &item, int version, const ID3FieldOptions &options, c
     if (!rule)
         return;
     const XStr field = FieldOf(*rule, options);
-    const Values texts = getTexts(item);
+    Values texts = getTexts(item);
     const XStr text = texts.empty() ? XStr() : texts[0];
+    if (hasLanguage(item.id) && !texts.empty())
+        AddMissingDescription(item, texts);
     switch (rule->HowStored) {
     case Text:
     case Number:

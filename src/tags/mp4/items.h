@@ -36,8 +36,8 @@ struct ItemList {
 
 ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &report = {});
 
-// Returns the other contents of a "udta" box: everything except the item list and free space, and optionally
-// without other kinds of tags. Texts of changed fields are left out.
+// Returns the other contents of a "udta" box, or the "meta" box beside it: everything except the item list
+// and free space, and optionally without other kinds of tags. Texts of changed fields are left out.
 XMem CollectOtherUdtaChildren(ByteView udta, bool withOtherTags, const TagEdit &edit);
 
 // Returns the payload of a new "udta" box. Old items are copied unless the tags replace them.

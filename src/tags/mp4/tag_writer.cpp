@@ -45,13 +45,16 @@ static void UpdateUdta(XFile &file, ByteView udta, ByteView movieMeta, const MP4
     }
 }
 
-static XMem WithoutUserTexts(ByteView boxes, const TagEdit &edit)
+static ItemList ReadAllTags(ByteView udta, ByteView movieMeta, const MP4TagOptions &options,
+                            const STNStdReport &report)
 {
-    XMem others;
-    memory_reader reader(boxes);
-    parse_with(reader, 0, boxes.size(),
-               [&](const Box &child) { AppendWithoutUserTexts(boxes, child, edit, others); });
-    return others;
+    ItemList items = ReadUdata(udta, MultiValuesOf(options), report);
+    ItemList further = ReadUdata(movieMeta, MultiValuesOf(options), report);
+    items.Tags.MergeMoveFrom(further.Tags, false);
+    items.Unknown.insert(items.Unknown.end(), further.Unknown.begin(), further.Unknown.end());
+    items.UnknownTexts.Append(further.UnknownTexts);
+    items.Damaged |= further.Damaged;
+    return items;
 }
 
 // Reads the tags, calls makeTags to change them, and writes them to the file.
@@ -66,8 +69,7 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
         xfile_reader reader(file);
         XMem movieMeta;
         const XMem udta = extract_udta(reader, &movieMeta);
-        ItemList old = ReadUdata(udta, MultiValuesOf(options), report);
-        ReadUserTexts(movieMeta, old.Tags);
+        ItemList old = ReadAllTags(udta, movieMeta, options, report);
         if (strip)
             old.Unknown.clear();
         else if (old.Damaged)
@@ -76,7 +78,7 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
         StdReportDebug(L"Writing ID Tags to m4a:" + tags.ToDebugText(), report, "WriteTheseTags");
         const TagEdit edit{old.Tags, tags};
         const XMem others = CollectOtherUdtaChildren(udta, !strip, edit);
-        movieMeta = strip ? XMem() : WithoutUserTexts(movieMeta, edit);
+        movieMeta = CollectOtherUdtaChildren(movieMeta, !strip, edit);
         for (const XStr &field : old.FieldsInPlace)
             if (edit.Keeps(field))
                 tags.RemoveByName(field);
@@ -95,8 +97,7 @@ NTag ReadTags(file_reader &reader, const MP4TagOptions &options, const STNStdRep
 {
     XMem movieMeta;
     const XMem udta = extract_udta(reader, &movieMeta);
-    ItemList items = ReadUdata(udta, MultiValuesOf(options), report);
-    ReadUserTexts(movieMeta, items.Tags);
+    ItemList items = ReadAllTags(udta, movieMeta, options, report);
     if (unknownTexts)
         *unknownTexts = std::move(items.UnknownTexts);
     return std::move(items.Tags);
