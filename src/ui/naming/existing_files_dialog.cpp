@@ -127,8 +127,9 @@ QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
     auto *menu = new QMenu(this);
     menu->addAction("&Check All", this, [this] { model_->toggleAll(true); });
     menu->addAction("&Uncheck All", this, [this] { model_->toggleAll(false); });
-    if (model_->outdatedCount() + model_->incompleteCount() > 0)
-        menu->addAction("Uncheck Up-to-Date &Files", this, [this] { model_->uncheckUpToDate(); });
+    // Users who look for it in its place must not find a command that renames all files.
+    menu->addAction("Uncheck Up-to-Date &Files", this, [this] { model_->uncheckUpToDate(); })
+        ->setEnabled(model_->outdatedCount() + model_->incompleteCount() > 0);
     if (!model_->canRename())
         return menuButton("more", "More", menu);
     menu->addSeparator();
