@@ -636,7 +636,8 @@ void FindOutdatedFiles(ZKTCheckFilenamesState &state, const std::vector<QXCondit
         };
         for (const XStr &path : entry.songs())
             mark(path, [&] {
-                return rules[entry.encoder].isOutdated(path, entry.source2,
+                return entry.renamedSource ||   // the file holds that song, whatever its time
+                       rules[entry.encoder].isOutdated(path, entry.source2,
                                                        sources[entry.userData].info.get());
             });
         for (const auto &[path, original] : entry.originals)

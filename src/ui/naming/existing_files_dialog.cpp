@@ -41,11 +41,13 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     if (const size_t count = model_->unlistedCount())
         note += count == 1 ? " 1 other file will be written."
                            : QString(" %1 other files will be written.").arg(count);
+    const auto holdsRenamedSong = [](const ZKTCheckFileNamesEntry &entry) {
+        return entry.renamedSource.has_value();
+    };
     if (const auto count = static_cast<int64_t>(model_->outdatedCount()))
-        note +=
-            " " + formatCount(count, "file") +
-            " marked \"Outdated\" may lack corrected tags, since the originals have changed. The menu above "
-            "the list can uncheck all others.";
+        note += " " + formatCount(count, "file") + " marked \"Outdated\" may lack corrected tags" +
+                (std::ranges::any_of(state_->entries, holdsRenamedSong) ? " or hold another song" : "") +
+                ", since the originals have changed. The menu above the list can uncheck all others.";
     const auto isReencoded = [](const ZKTCheckFileNamesEntry &entry) {
         return entry.checked && entry.replacesCopy;
     };

@@ -511,6 +511,42 @@ TEST_F(NamingDialogs, OnlyFilesWhoseOriginalsHaveChangedAreReplaced)
         EXPECT_EQ(entry.checked, GetParentFolder(entry.source2.urlPerceived()) != PathFromOS(files / "c/"));
 }
 
+// Since the last run, "Three" got the title "Demo", and an older recording was added as "Three".
+TEST_F(NamingDialogs, ASongReplacesTheFileThatHoldsTheFormerOneWithItsTitle)
+{
+    files.Run(R"(mkdir in out; sox -n -r 44100 -b 16 all.wav synth 10 pinknoise
+        make() { sox all.wav part.wav trim $3 $4; flac -s -T album=Live -T title=$2 part.wav -o $1.flac; }
+        make in/1 One 0 2; make in/2 Demo 2 5; make in/3 Three 7 3
+        make out/One One 0 2; make out/Three Three 2 5; touch -d yesterday in/*)");
+    ZKTMultiEncEntry output;
+    output.encoder = L"FLAC";
+    output.fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files / "out")));
+    output.fileNaming.dynamicFormat = L"[title]";
+    std::vector<SourceToConvert> sources;
+    for (const char *name : {"in/1.flac", "in/2.flac", "in/3.flac"})
+        sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+    *state = CheckFileNames(sources, {output});
+    confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
+    QDialog *const dialog = waitForSheet();
+    EXPECT_TRUE(
+        textsOf(dialog).contains("1 file marked \"Outdated\" may lack corrected tags or hold another song"));
+    trigger(dialog, "Uncheck Up-to-Date Files");
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (1)"));
+    click(dialog, "accept");
+    EXPECT_TRUE(waitUntil([&] { return starts == true; }));
+    const struct {
+        const char *name;
+        bool isWritten, replacesFile;
+    } outputs[] = {{"One", false, false}, {"Demo", true, false}, {"Three", true, true}};
+    for (size_t i = 0; i < std::size(outputs); ++i) {
+        const ZKTCheckFileNamesEntry &entry = state->entries.at(i);
+        EXPECT_EQ(entry.destination, PathFromOS(files / ("out/" + std::string(outputs[i].name) + ".flac")));
+        EXPECT_EQ(entry.checked, outputs[i].isWritten);
+        EXPECT_EQ(entry.existing.Contains(entry.destination), outputs[i].replacesFile);
+    }
+}
+
 TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
 {
     enum { LowWater, Playlist, NineBells, Harbour };
