@@ -322,8 +322,13 @@ void ExistingFilesModel::uncheckExisting()
 
 void ExistingFilesModel::uncheckUpToDate()
 {
+    // A song that had a number can only replace another one.
+    const auto replacesOtherSong = [](const Row &row) {
+        return !row.isFurtherFile && row.entry->avoidsOtherSong;
+    };
     for (Row &row : rows_)
-        if (found(row) && !row.isOfBatch && !mayBeIncomplete(row) && !isOutdated(row))
+        if (found(row) && !row.isOfBatch && !mayBeIncomplete(row) && !isOutdated(row) &&
+            !replacesOtherSong(row))
             setChecked(row, false);
     emitChanges();
 }

@@ -390,6 +390,32 @@ TEST_F(NamingDialogs, LetAllSongsReplaceThoseThatHaveTheirNames)
     EXPECT_EQ(state->entries[7].destination, PathFromOS(files / "out/Other (2).flac"));
 }
 
+// "Live" replaces another song by the menu, and "Demo" by its typed name.
+TEST_F(NamingDialogs, AFileIsNotUpToDateForASongThatReplacesAnother)
+{
+    files.Run("touch Live.flac Demo.flac Edited.flac Same.flac");
+    for (const char *name : {"Live (2).flac", "Demo (2).flac", "Edited.flac", "Same.flac"}) {
+        ZKTCheckFileNamesEntry &entry = state->entries.emplace_back();
+        entry.source2 = QXConvertSource::withURL(PathFromOS(files / "in/") + PathFromOS(name));
+        entry.destination = PathFromOS(files / name);
+        entry.avoidsOtherSong = entry.destination.Contains(L"(2)");
+    }
+    state->entries[0].replaceableSong = {PathFromOS(files / "Live.flac"), 12000, 6000};
+    state->updateExistingFiles();
+    state->existingFiles[PathFromOS(files / "Edited.flac")].isOutdated = true;
+    confirmFileNames(state, nullptr, [](bool) {});
+    QDialog *const dialog = waitForSheet();
+    QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
+    trigger(dialog, "Overwrite Instead of Numbering (1)");
+    rows->setData(rows->index(1, 0), "Demo");
+    EXPECT_TRUE(waitUntil([&] { return !state->entries[1].checked; }));
+    rows->setData(rows->index(1, 0), Qt::Checked, Qt::CheckStateRole);
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (4)"));
+    trigger(dialog, "Uncheck Up-to-Date Files");
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (3)"));
+    EXPECT_FALSE(state->entries[3].checked);
+}
+
 // "Intro.flac" and another song, "Intro.mp3", are converted to MP3 in their folder.
 TEST_F(NamingDialogs, LetASongReplaceASourceThatIsNotConverted)
 {
