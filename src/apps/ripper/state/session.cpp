@@ -22,7 +22,7 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     connect(&lookup, &MetadataLookup::runningChanged, this, [this] {
         // Without titles, the search opens instead, so that no disc gets the name "Track 1" unseen.
         if (!lookup.isRunning() && isRipPending() && lookup.shouldSearchManually()) {
-            discToRip_.reset();
+            pendingRip_ = {};
             prompts_.notifyIfAway("The disc is not ripped yet, since no titles were found.");
         }
         Q_EMIT changed();
@@ -44,7 +44,7 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     connect(&settings, &ProfileSettings::storingFailed, this,
             [this] { prompts_.showMessage("The settings could not be stored.", 0); });
     connect(&settings, &ProfileSettings::profileWasDeleted, this, [this](const QString &name) {
-        discToRip_.reset();   // the user has not seen the other profile's settings
+        pendingRip_ = {};   // the user has not seen the other profile's settings
         Q_EMIT changed();
         prompts_.showMessage(QString("The profile '%1' was deleted in another window. This window now uses "
                                      "'%2'. Check its settings, then press Rip.")
@@ -368,6 +368,7 @@ void RipperSession::show(const CDDATrackList *found)
     if (found)
         disc.bumpDiscUnique();
     disc.setTrackList(wholeDisc_);
+    pendingRip_ = {};   // that of the previous disc
     if (!found)
         return;
     // This disc was already in another drive, so the window was never empty, and could not say it there.
@@ -425,7 +426,7 @@ void RipperSession::beginRip()
     hasWaited_ = isPreparing();
     if (!hasWaited_)
         return startRip();
-    discToRip_ = disc.trackList();
+    pendingRip_ = {disc.trackList(), worker.expectRip()};
     Q_EMIT changed();
 }
 
@@ -449,7 +450,7 @@ void RipperSession::startPendingRip()
 {
     if (!isRipPending() || isPreparing())
         return;
-    discToRip_.reset();
+    const PendingRip pending = std::exchange(pendingRip_, {});   // until the rip has begun
     // Settings that were changed in another window since the rip was requested are what the user wants now.
     if (settings.checkProfile())
         startRip();
@@ -467,7 +468,7 @@ void RipperSession::setReadingCover(bool isReading)
 void RipperSession::cancelLookup()
 {
     if (!lookup.isRunning() || lookup.isFindingTitles())
-        discToRip_.reset();
+        pendingRip_ = {};
     lookup.cancel();
     Q_EMIT changed();
 }
@@ -570,7 +571,7 @@ void RipperSession::close(const std::function<void(const CDDATrackList &)> &stor
 {
     isClosed_ = true;
     shownDrives.erase(this);
-    discToRip_.reset();
+    pendingRip_ = {};
     lookup.cancel();
     preview.stop();
     if (!isRipping())

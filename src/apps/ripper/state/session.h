@@ -64,7 +64,7 @@ public:
     // While the disc is being prepared, the rip is pending. It starts afterwards, unless there are no titles.
     // Nothing can be typed until then, since the rip would start in the middle of a word.
     void beginRip();
-    bool isRipPending() const { return disc.trackList() && discToRip_.lock() == disc.trackList(); }
+    bool isRipPending() const { return disc.trackList() && pendingRip_.disc.lock() == disc.trackList(); }
     bool hasRipWaited() const { return hasWaited_; }   // the user may do something else since then
     void cancelLookup();   // also cancels a pending rip, unless only the cover is missing
     // Shows the range as a single track until the disc is removed or showTracks is called.
@@ -79,6 +79,10 @@ Q_SIGNALS:
     void offsetConfigured(const CDDADrive &drive, int32_t offset);   // of a new drive
 
 private:
+    struct PendingRip {
+        std::weak_ptr<CDDATrackList> disc;
+        std::shared_ptr<void> request;
+    };
     using FoundDisc = DiscsByDrive::const_iterator;   // the end of discs_ if there is none
 
     QString lastRipMessage() const;
@@ -109,7 +113,7 @@ private:
     CDDATrackList::Pointer wholeDisc_;
     CDDATrackList::Pointer removedDisc_;   // the one that was shown before
     QString lastRip_;                      // what it has left, as a text
-    std::weak_ptr<CDDATrackList> discToRip_;
+    PendingRip pendingRip_;
     bool hasWaited_ = false;   // the last rip was pending first
     bool isAskingCorrivex_ = false;
     bool isReadingCover_ = false;

@@ -560,9 +560,8 @@ void CDRipperMainView::onBeginRip()
 void CDRipperMainView::confirmRip(const std::vector<size_t> &tracks)
 {
     commitEdits();
-    confirmYears(tracks, [this, tracks] {
-        confirmPartialValues(tracks, [this, tracks] { confirmFolder([this, tracks] { beginRip(tracks); }); });
-    });
+    const auto begin = [this, tracks, request = session_.worker.expectRip()] { beginRip(tracks); };
+    confirmYears(tracks, [=, this] { confirmPartialValues(tracks, [=, this] { confirmFolder(begin); }); });
 }
 
 void CDRipperMainView::beginRip(const std::vector<size_t> &tracks)

@@ -2673,6 +2673,51 @@ TEST_F(Ripping, ShutsDownAfterAllDrivesHaveFinished)
     closeAllWindows();
 }
 
+// Who cancels a question wants to correct something.
+TEST_F(Ripping, ShutsDownOnlyAfterTheRipThatStillHadAQuestion)
+{
+    const MockDesktop desktop;
+    const SimulatedDisc other = {.Tracks = {{200}, {150}}, .Seed = 2};
+    addToLookupServer(disc, {});
+    addToLookupServer(other, {"Other", "Band", {}, "release-2"});
+    drives.Insert(0, disc);
+    drives.Insert(1, other);
+    std::vector<CDRipperMainView *> views;
+    for (int i = 0; i < 2; ++i) {
+        openWindow();
+        views.push_back(view);
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    }
+    folder.Run("mkdir -p home/Music/Band/Other; touch 'home/Music/Band/Other/01 Band - Song 1.flac'");
+    const auto isShuttingDown = [&] { return desktop.Calls().find("PowerOff") != std::string::npos; };
+    CDRipperWorker &first = views[0]->session().worker;
+    const auto ripFirst = [&] {   // and then shut down
+        folder.Run("rm -rf 'home/Music/Lantern Ferries'");
+        first.optAfterRipping = PowerAction::ShutDown;
+        views[0]->onBeginRip();
+        ASSERT_TRUE(waitUntil([&] { return !first.isRipping(); }));
+        EXPECT_EQ(first.actionAfterRipping(), PowerAction::ShutDown) << "it waits";
+    };
+    for (const wchar_t *const year : {L"20019", L"2001"}) {
+        session().fields.metaEdit(L"Year", year);
+        click(view, "rip");
+        QDialog *const question = waitForSheet();
+        EXPECT_EQ(textsOf(question).contains("The year may be mistyped."), year == XStr(L"20019"));
+        ripFirst();
+        click(question, "cancel");
+        EXPECT_EQ(first.actionAfterRipping(), std::nullopt);
+    }
+    EXPECT_FALSE(isShuttingDown());
+    session().setReadingCover(true);
+    click(view, "rip");
+    ripFirst();
+    session().setReadingCover(false);
+    QDialog *const question = waitForSheet();
+    EXPECT_FALSE(isShuttingDown());
+    click(question, "accept");
+    EXPECT_TRUE(waitUntil(isShuttingDown));
+}
+
 TEST_F(Ripping, AsksBeforeTwoDrivesMixTheDiscsOfAnAlbum)
 {
     const SimulatedDisc other = {.Tracks = {{200}, {150}, {180}}, .Seed = 2};

@@ -18,7 +18,7 @@ namespace
 {
 
 // These are shared by all windows.
-int runningJobCount = 0;
+int requestCount = 0;
 std::optional<PowerAction> pendingPowerAction;
 bool wasActionRequested = false;   // since the last rip began
 std::map<const CDRipperWorker *, std::vector<SongBeingRipped>> songsBeingRipped;
@@ -73,6 +73,21 @@ QString describeDifferentTracks(const CDDATrackList &disc)
 
 }   // namespace
 
+// Exists from the press of the Rip button to the end of the rip.
+struct CDRipperWorker::Request {
+    Request() { ++requestCount; }
+    ~Request()
+    {
+        --requestCount;
+        if (!isDone)
+            pendingPowerAction.reset();
+    }
+    Request(const Request &) = delete;
+    Request &operator=(const Request &) = delete;
+
+    bool isDone = false;
+};
+
 struct CDRipperWorker::Job {
     explicit Job(CDRipperProfile rippingProfile) : profile(std::move(rippingProfile)) {}
 
@@ -94,6 +109,7 @@ struct CDRipperWorker::Job {
     }
 
     CDRipperProfile profile;
+    std::shared_ptr<Request> request;
     CDDATrackList::Pointer disc;
     std::vector<PlannedTrack> tracks;
     std::shared_ptr<ZKTCheckFilenamesState> names = std::make_shared<ZKTCheckFilenamesState>();
@@ -116,6 +132,14 @@ CDRipperWorker::~CDRipperWorker()
     onClose();
 }
 
+std::shared_ptr<void> CDRipperWorker::expectRip()
+{
+    std::shared_ptr<Request> request = request_.lock();
+    if (!request)
+        request_ = request = std::make_shared<Request>();
+    return request;
+}
+
 void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
 {
     std::vector<PlannedTrack> tracks;
@@ -129,12 +153,12 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
         return prompts_.showMessage("Multi Encoder not configured.", 0);
 
     job_ = std::make_shared<Job>(profile);
+    job_->request = std::static_pointer_cast<Request>(expectRip());
     job_->disc = disc_.trackList();
     job_->names->encoders = std::move(outputs);
     job_->names->mayMeetOtherFiles =
         !disc_.hasAlbumOrArtist() || job_->disc->isMetaBlank() || job_->disc->ripAsOne();
     job_->tracks = std::move(tracks);
-    ++runningJobCount;
     poll();
     Q_EMIT rippingChanged();
     // Unfinished files on a card that was pulled out would take the space that this rip needs.
@@ -276,7 +300,6 @@ void CDRipperWorker::cancelRip()
         return;
     // The user is present and does not expect the computer to shut down.
     optAfterRipping.reset();
-    pendingPowerAction.reset();
     if (!job_->isThreadStarted)
         return endJob();
     job_->isCancelled = true;
@@ -294,7 +317,6 @@ void CDRipperWorker::onClose(const std::function<void(const CDDATrackList &)> &s
 {
     if (!job_)
         return;
-    pendingPowerAction.reset();
     if (job_->isThreadStarted) {
         job_->thread.Cancel();
         job_->keepMessages();
@@ -318,17 +340,18 @@ void CDRipperWorker::endJob()
     songsBeingRipped.erase(this);
     if (planningWorker == this)
         planningWorker = nullptr;
+    job_->request.reset();   // the job itself may still be ending in the background
     job_.reset();
     preventSleep_.reset();
-    --runningJobCount;
     Q_EMIT rippingChanged();
-    if (runningJobCount == 0)
+    if (requestCount == 0)
         runAfterRipAction();
 }
 
 void CDRipperWorker::complete(bool aborted)
 {
     job_->keepMessages();
+    job_->request->isDone = !job_->isCancelled;
     const CDDATrackList::Pointer disc = lastRippedDisc_ = job_->disc;
     const std::optional<PowerAction> action = std::exchange(optAfterRipping, std::nullopt);
     disc_.refreshRipState();

@@ -28,6 +28,10 @@ public:
     // Whether an action follows or has followed the last rip, even if its window is closed.
     static bool isActionRequested();
 
+    // Call this when the user requests a rip that can't begin yet. The action after the rips of other windows
+    // waits while the result exists. It is dropped if no rip has begun by then, since the user has to correct
+    // something first.
+    std::shared_ptr<void> expectRip();
     // Rips the checked tracks, of which there must be some. The shown disc must not change while isRipping()
     // is true.
     void beginRipping(const CDRipperProfile &profile);
@@ -51,6 +55,7 @@ Q_SIGNALS:
 
 private:
     struct Job;
+    struct Request;
     using Step = void (CDRipperWorker::*)();
 
     void runCheck(std::function<XStr()> findProblem, Step next);
@@ -67,6 +72,7 @@ private:
     ShownDisc &disc_;
     RipperPrompts &prompts_;
     std::shared_ptr<Job> job_;
+    std::weak_ptr<Request> request_;
     CDDATrackList::Pointer lastRippedDisc_;
     std::unique_ptr<class ZKTPreventSleep> preventSleep_;
     QTimer timer_;
