@@ -33,6 +33,12 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
             disc.markFaultyFiles();
     };
     connect(&worker, &CDRipperWorker::ripped, this, [this] { lastRip_ = describeLastRip(); });
+    connect(&disc, &ShownDisc::oldNamesFound, this, [this](const CDDATrackList::Pointer &ripped) {
+        if (ripped != worker.lastRippedDisc())
+            return;
+        lastRip_ += "Files with other names or in another folder stay beside the new ones.\n";
+        Q_EMIT changed();
+    });
     connect(&worker, &CDRipperWorker::rippingChanged, this, [this, markFaultyFiles] {
         markFaultyFiles();   // another format may have been chosen meanwhile
         drives_.setBusyDrive(isRipping() ? drive()->name() : XStr());

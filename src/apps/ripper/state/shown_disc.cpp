@@ -308,7 +308,10 @@ void ShownDisc::findOldNames(const std::vector<ZKTMultiEncEntry> &outputs)
         };
         const bool found = std::ranges::any_of(earlier, isLeft) || std::ranges::any_of(folders, hasRenamed);
         return [this, disc, found] {
-            if (disc != trackList_ || !found)
+            if (!found)
+                return;
+            Q_EMIT oldNamesFound(disc);
+            if (disc != trackList_)
                 return;
             hasOldNames_ = true;
             Q_EMIT oldTagsFound();

@@ -113,6 +113,8 @@ Q_SIGNALS:
     void selectionAboutToChange();
     void selectionChanged();
     void outputsChanged();
+    // A rip of this disc, which may have been ejected since then, has left earlier files beside the new ones.
+    void oldNamesFound(const CDDATrackList::Pointer &ripped);
     void oldTagsFound();   // one of the functions about existing files has a new result
     void ripStateChanged(size_t index);
 

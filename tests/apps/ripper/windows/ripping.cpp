@@ -1775,6 +1775,32 @@ TEST_F(Ripping, TellsOfFilesThatKeepOldNames)
     EXPECT_TRUE(waitUntil([this] { return find(view, "remainingFiles")->isVisible(); }));
 }
 
+TEST_F(Ripping, TellsThatAnEjectedDiscHasFilesWithOldNames)
+{
+    openWithDisc();
+    setInProfile(L"EjectAfterRip", 1);
+    const auto rip = [this](const wchar_t *artist) {
+        session().fields.metaEdit(L"Artist", artist);
+        view->onBeginRip();
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    };
+    const auto tellsOfOldNames = [this] {
+        return message().find("Files with other names or in another folder stay") != std::string::npos;
+    };
+    rip(L"Ferries");
+    EXPECT_THAT(message(), HasSubstr("3 of 3 tracks were ripped.\nInsert"));
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    rip(L"Lanterns");
+    EXPECT_TRUE(waitUntil(tellsOfOldNames));
+
+    folder.Run("rm -r home/Music/*");
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    rip(L"Lanterns");
+    EXPECT_FALSE(tellsOfOldNames());
+}
+
 TEST_F(Ripping, CountsTheFilesOfTracksWhoseTitlesWereCorrected)
 {
     openWithDisc();
