@@ -196,6 +196,32 @@ TEST_F(Lookups, AskAgainForTheTitlesOfAServiceThatDidNotAnswer)
     EXPECT_TRUE(disc.trackList()->lacksBestTitles);
 }
 
+TEST_F(Lookups, TellWhyAskingAgainHasFailed)
+{
+    const DiscRecord record = disc.trackList()->discRecord();
+    server.SetReply("/ws/2/", HttpReply(500));
+    const auto askAgain = [this] {
+        messages.clear();
+        lookup.getBetterTitles();
+        EXPECT_TRUE(finish());
+        return messages.join('|').toStdString();
+    };
+    const auto isAboutFailure = testing::AllOf(
+        testing::StartsWith("The titles of this disc could not be looked up. The disc keeps what it had."),
+        testing::HasSubstr("MusicBrainz"));
+    setValues(L"Title", L"Mine");
+    lookup.getMeta();
+    ASSERT_TRUE(finish());
+    EXPECT_TRUE(messages.isEmpty()) << "the user has not asked";
+    EXPECT_THAT(askAgain(), isAboutFailure);
+    server.AddToFreedb(record);
+    EXPECT_EQ(askAgain(), "") << "it has found titles";
+    EXPECT_THAT(askAgain(), isAboutFailure);
+    server.AddAlbum(record, {});
+    EXPECT_EQ(askAgain(), "");
+    EXPECT_EQ(values(L"Title"), L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
+}
+
 TEST_F(Lookups, AreRepeatedForTypedTitlesUntilTheServicesAnswer)
 {
     const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();

@@ -1308,6 +1308,12 @@ TEST_F(Editing, OffersToAskAgainForADiscThatOnlyHasItsOwnTitles)
 
     reinsertDisc();   // still without a network
     EXPECT_TRUE(note->isVisible());
+    for (const bool findsDiscTitles : {true, false}) {
+        clMetaData::SetProviderActive(MetaProvider::CDText, findsDiscTitles);
+        click(view, "askAgain");
+        EXPECT_TRUE(textsOf(waitForSheet()).contains("could not be looked up. The disc keeps what it had."));
+        click(waitForSheet(), "accept");
+    }
     session().fields.metaEdit(L"Genre", L"Mine");
     click(view, "rip");
     ASSERT_TRUE(waitForRip());

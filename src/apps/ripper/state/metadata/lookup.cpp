@@ -17,6 +17,7 @@ struct MetadataLookup::Answer {
 
 struct MetadataLookup::Run {
     MetaLookupSpec spec;
+    bool asksAgain = false;   // the user has requested it, since a service had not answered
     DiscMetadata initialMetadata;
     XEvent abort;
     std::atomic<bool> haveAnyMeta = false;
@@ -68,7 +69,7 @@ void MetadataLookup::getMetaRefresh()
 
 void MetadataLookup::getBetterTitles()
 {
-    start({});
+    start({}, true);
 }
 
 void MetadataLookup::retrieveFrom(const XStr &provider, bool preferExisting, const XStr &barCode)
@@ -88,7 +89,7 @@ bool MetadataLookup::isFindingTitles() const
     return currentRun_ && !currentRun_->picturesWithTitles;
 }
 
-void MetadataLookup::start(MetaLookupSpec spec)
+void MetadataLookup::start(MetaLookupSpec spec, bool asksAgain)
 {
     if (!disc_.trackList() || isFindingTitles())
         return;
@@ -97,6 +98,7 @@ void MetadataLookup::start(MetaLookupSpec spec)
     const auto run = currentRun_ = std::make_shared<Run>();
     run->hasInterruptedCover = hasInterruptedCover && !spec.Provider.IsEmpty();
     run->spec = std::move(spec);
+    run->asksAgain = asksAgain;
     run->spec.ProfileKey = settings_.profile().registryKey();
     run->initialMetadata = disc_.trackList()->metadata();
     if (run->spec.Instant)
@@ -173,7 +175,7 @@ void MetadataLookup::showTitles(Run &run, Answer &titles)
     merge(run, titles);
     run.picturesWithTitles = artWorkElems(disc_.firstTrackTags());
     Q_EMIT runningChanged();
-    followUp(run.spec, titles.result);
+    followUp(run, titles.result);
 }
 
 void MetadataLookup::finish(Run &run)
@@ -210,7 +212,7 @@ void MetadataLookup::finish(Run &run)
     const bool needsCover = run.hasInterruptedCover && disc_.trackList()->lacksCover && !run.abort.IsSet();
     endLookup();
     if (!run.spec.Instant && !hasShownTitles)
-        followUp(run.spec, result);
+        followUp(run, result);
     if (needsCover)
         start({});
 }
@@ -221,17 +223,19 @@ bool MetadataLookup::shouldSearchManually() const
            !XRegistry::GetDWORD(noManualSearchSetting);
 }
 
-void MetadataLookup::followUp(const MetaLookupSpec &spec, const MetaLookupResult &result)
+void MetadataLookup::followUp(const Run &run, const MetaLookupResult &result)
 {
+    const MetaLookupSpec &spec = run.spec;
     const QString failures = toQ(result.Failures.Join(L"\n"));
     const auto showResult = [&](const QString &text) {
         prompts_.showDiscMessage(failures.isEmpty() ? text : text + ("\n\n" + failures));
     };
     const bool isRefresh = spec.Forced && spec.Provider.IsEmpty();
-    if (!spec.Forced) {
-        if (shouldSearchManually())
-            Q_EMIT manualSearchRequested(failures);
-    } else if (!result.Found) {
+    // Without an answer, there may still be CD-Text.
+    const bool hasFailedAgain = run.asksAgain && (!result.Found || disc_.trackList()->lacksLookup);
+    if (!spec.Forced && shouldSearchManually()) {
+        Q_EMIT manualSearchRequested(failures);
+    } else if (hasFailedAgain || (spec.Forced && !result.Found)) {
         QString text =
             failures.isEmpty() ? "No metadata was found." : "The titles of this disc could not be looked up.";
         if (!spec.Provider.IsEmpty() && !clMetaData::CanAsk(spec.Provider))

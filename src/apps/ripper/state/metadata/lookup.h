@@ -52,12 +52,12 @@ private:
     struct Answer;
     struct Run;
 
-    void start(MetaLookupSpec spec);
+    void start(MetaLookupSpec spec, bool asksAgain = false);
     void showTitles(Run &run, Answer &titles);
     void finish(Run &run);
     void merge(const Run &run, Answer &answer);
     // Opens a search or a review, or shows a message.
-    void followUp(const MetaLookupSpec &spec, const MetaLookupResult &result);
+    void followUp(const Run &run, const MetaLookupResult &result);
     void endLookup();
 
     ShownDisc &disc_;
