@@ -36,6 +36,25 @@ static bool EndsWithGap(const CollectedTrack &track)
     return addresses.Count() != 3 || frames + maxRounding >= addresses[2].ToInt64() - addresses[0].ToInt64();
 }
 
+// Returns the best of the tracks' formats, so that none of them loses anything.
+static XWaveFormat FindImageFormat(std::span<const CollectedTrack> tracks)
+{
+    const auto channelsOf = [](const CollectedTrack &track) { return track.Format->nChannels; };
+    XWaveFormat format = std::ranges::max_element(tracks, {}, channelsOf)->Format;
+    for (const CollectedTrack &track : tracks) {
+        const XWaveFormat &other = track.Format;
+        if (other->nSamplesPerSec > format->nSamplesPerSec)
+            format.SetSamplesPerSec(other->nSamplesPerSec);
+        if (other.IsFloat() && !format.IsFloat()) {
+            format.SetBitsPerSample(other->wBitsPerSample);
+            format.SetFormatTag(FormatTag::Float);
+        } else if (other.IsFloat() == format.IsFloat() && other.ValidBits() > format.ValidBits()) {
+            format.SetValidBits(other.ValidBits(), other->wBitsPerSample);
+        }
+    }
+    return format;
+}
+
 // Returns the fields that describe the whole image. What only the first track has, such as its ISRC, is left
 // out, except for an artist if there is no album artist.
 static NTag MakeImageTags(NTag album, std::span<const CollectedTrack> tracks, int64_t lengthMs)
@@ -131,11 +150,12 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, const Disc &d
     const auto numbered = std::ranges::find_if(tracks, isNumbered);
     const CollectedTrack &first = numbered == tracks.end() ? tracks.front() : *numbered;
     const NTag album = MakeCueImageTags(first.Tags);
+    const XWaveFormat format = FindImageFormat(tracks);
     STQxAudioInfo info;
-    tracks.front().Format.CopyToExtensible(info.WFXEx);
+    format.CopyToExtensible(info.WFXEx);
     for (const CollectedTrack &track : tracks)
         info.Lengthmsec += track.Format.BytesToMS(GetFileSize(track.Samples));
-    info.FileSize = tracks.front().Format.MSToBytes(info.Lengthmsec);
+    info.FileSize = format.MSToBytes(info.Lengthmsec);
 
     const ChosenEncoder encoder(options);
     ChildConversion conversion;
@@ -161,7 +181,8 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, const Disc &d
     const std::set<XStr> newFolders = FindMissingFolders({conversion.Output.c_str()});
     clChildConverter child;
     std::vector<CueTrack> cueTracks;
-    if (child.Start(conversion, report_) && EncodeTracks(tracks, child, cueTracks) && child.Finish()) {
+    if (child.Start(conversion, report_) && EncodeTracks(tracks, format, child, cueTracks) &&
+        child.Finish()) {
         if (!isFree && !isComplete_)
             StdReportInfo(L"'" + image +
                               L"' was kept, since tracks are missing. The image without them is '" +
@@ -176,10 +197,9 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, const Disc &d
 
 // A hidden track (number 0) is the audio in the gap before track 1, and replaces the silence at the start of
 // track 1. If two tracks have the same number, the later tracks get higher numbers.
-bool clDSP_CUEEncoder::EncodeTracks(Tracks tracks, clChildConverter &encoder,
+bool clDSP_CUEEncoder::EncodeTracks(Tracks tracks, const XWaveFormat &format, clChildConverter &encoder,
                                     std::vector<CueTrack> &cueTracks) const
 {
-    const XWaveFormat &format = tracks.front().Format;
     int64_t bytes = 0, number = 0;
     bool hasGap = false;   // at the end of the previous track
     for (const CollectedTrack &track : tracks) {
@@ -205,6 +225,8 @@ bool clDSP_CUEEncoder::EncodeTrack(const CollectedTrack &track, int64_t skipped,
     XFile samples;
     if (!samples.OpenRead(track.Samples) || !samples.Seek(skipped))
         return Fail(FormatOpenFileError(track.Samples));
+    if (track.Format->nChannels == format->nChannels && !HaveSameSpeakers(track.Format, format))
+        return Fail(L"The channels of '" + track.Source + L"' are for other speakers.");
     if (!converter.Setup(track.Format, format, converterOptions))
         return Fail(L"Error converting audio data.");
     XMem piece(static_cast<size_t>(track.Format.MSToBytes(500)));

@@ -29,7 +29,8 @@ private:
                     const ReplaceableFiles &replaceable) const;
     bool MakeImage(const XListElementValue &options, const Disc &disc,
                    const ReplaceableFiles &replaceable) const;
-    bool EncodeTracks(Tracks tracks, clChildConverter &encoder, std::vector<CueTrack> &cueTracks) const;
+    bool EncodeTracks(Tracks tracks, const XWaveFormat &format, clChildConverter &encoder,
+                      std::vector<CueTrack> &cueTracks) const;
     // Appends the audio after the skipped part in the format of the image, and adds its size to bytes.
     bool EncodeTrack(const CollectedTrack &track, int64_t skipped, const XWaveFormat &format,
                      clChildConverter &encoder, int64_t &bytes) const;
