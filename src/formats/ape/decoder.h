@@ -12,6 +12,7 @@ protected:
     const DecoderDescription &Describe() const override;
     bool ReadHeader() override;
     void FillProperties(NTag &properties) override;
+    XStrList ListFurtherContents() const override;
     bool PrepareToDecode() override;
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;

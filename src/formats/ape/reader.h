@@ -3,6 +3,8 @@
 #include "formats/ape/file_layout.h"
 #include "formats/framecodec/frame_codec.h"
 
+#include <array>
+
 // Reads a Monkey's Audio file of version 3.80 or later. Failures throw a std::runtime_error.
 class ApeReader
 {
@@ -12,6 +14,13 @@ public:
     int Version() const { return layout_.Version; }   // 3990 for 3.99
     const ApeFormat &Format() const { return layout_.Format; }
     int64_t TotalBlocks() const { return layout_.TotalBlocks(); }
+
+    // Returns what the source file had before and after its audio.
+    std::array<XMem, 2> ReadPartsOfSource() const
+    {
+        return {ReadBytes(layout_.SourceHeaderStart, layout_.SourceHeaderBytes),
+                ReadBytes(layout_.FrameStarts.back(), layout_.SourceTailBytes)};
+    }
 
     int64_t LastFrameStart() const { return layout_.FrameStarts[layout_.Frames() - 1]; }
 

@@ -1,5 +1,6 @@
 // Conversions and tags of Monkey's Audio files with the modules of the engine.
 
+#include "ape_files.h"
 #include "support/child.h"
 #include "support/module_folder.h"
 
@@ -8,6 +9,7 @@
 #include <random>
 
 using testing::HasSubstr;
+using namespace std::string_literals;
 
 static constexpr wchar_t Ape[] = L"Monkey's Audio";
 
@@ -36,6 +38,25 @@ TEST(ApeConversions, PreserveSamples)
         folder.ReadTags("out.ape", &properties);
         EXPECT_EQ(properties.GetValue(L"Encoder"), L"Monkey's Audio v3.99");
         EXPECT_EQ(properties.GetValue(L"Encoder Settings"), level);
+    }
+}
+
+// The original encoder stores them in the file, around the audio.
+TEST(ApeConversions, NameTheTagsOfTheWaveFile)
+{
+    ModuleFolder folder;
+    const auto bytes = [](std::string_view text) { return XMem(text.begin(), text.end()); };
+    const std::string start = "RIFF\0\0\0\0WAVEfmt \4\0\0\0abcd"s, audio = "data\x20\4\0\0"s,
+                      list = "LIST\x10\0\0\0INFOINAM\4\0\0\0Song"s;
+    for (const auto &[header, tail, contents] :
+         {std::tuple(start + list + audio, ""s, L"tags of the original file"),
+          {start + audio, list, L"tags of the original file"},
+          {start + audio, ""s, L""}}) {
+        WriteApe(folder / "a.ape", {2000, 2, 16, 44100}, XMem(1056), 264, bytes(header), bytes(tail));
+        clQxDecoder decoder;
+        STDecoderOpenRequest request;
+        ASSERT_TRUE(folder.Open(decoder, "a.ape", request));
+        EXPECT_EQ(decoder.GetText(Property::FurtherContents), contents);
     }
 }
 
