@@ -75,13 +75,14 @@ XStr BitRateArgument(const XListElementValue &options, const XStr &value, XWaveF
 
 }   // namespace
 
+// LAME reads samples of 8 bits with an offset, which clicks at the start and the end.
 XWaveFormat ChooseLameInput(const XListElementValue &options, const XWaveFormat &source)
 {
     const ChannelMode *const mode = FindChannelMode(options);
     const int32_t rate = options.IntValue(L"freq");
     const uint16_t channels = mode ? mode->Channels : std::min<uint16_t>(source->nChannels, 2);
     return XWaveFormat(channels, std::clamp<uint32_t>(rate ? rate : source->nSamplesPerSec, 8000, 192000),
-                       std::min<uint16_t>(source->wBitsPerSample, 32));
+                       std::clamp<uint16_t>(source->wBitsPerSample, 16, 32));
 }
 
 XStr BuildLameArguments(const XListElementValue &options, XWaveFormat &input)

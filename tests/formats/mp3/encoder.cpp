@@ -14,6 +14,7 @@ TEST(LameArguments, CorrespondToTheOptions)
         const char *Arguments;
     } cases[] = {
         {L"", {2, 44100, 16}, "-V 4 --noreplaygain -r --little-endian --bitwidth 16"},
+        {L"", {2, 44100, 8}, "-V 4 --noreplaygain -r --little-endian --bitwidth 16"},
         {L"-cbr_only", {2, 44100, 16}, "-b 128 --noreplaygain -r --little-endian --bitwidth 16"},
         {L"-V=\"2.5\" -q=\"0\"",
          {2, 48000, 24},
