@@ -35,10 +35,12 @@ constexpr TagName TagNameMap[] = {
 };
 
 // Returns the first entry for this name with the nearest level. A part is a disc of the album.
-XStr LookupInternalName(const XStr &name, uint64_t level)
+XStr LookupInternalName(const XStr &name, uint64_t level, bool hasParts)
 {
     if (level == PartLevel)
-        return name == L"TITLE" ? L"DISCSUBTITLE" : LookupInternalName(name, AlbumLevel);
+        return name == L"TITLE" ? L"DISCSUBTITLE" : LookupInternalName(name, AlbumLevel, false);
+    if (level == AlbumLevel && hasParts && name == L"TOTAL_PARTS")
+        return L"TOTAL_DISCS";
     const auto distance = [level](const TagName &row) {
         return std::max(row.Level, level) - std::min(row.Level, level);
     };
@@ -54,6 +56,7 @@ struct Targets {
     bool HasUID = false;
     bool HasOnlyTracks = true;
     bool HasAllChapters = false;
+    bool HaveParts = false;   // the tags of this file
     XMem Element;
 
     bool IsGlobal() const { return !HasUID || HasAllChapters; }
@@ -121,7 +124,7 @@ void ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, const T
             value = XStr::FromUTF8(reader.ReadUTF8(child));
         }
     });
-    record.GlobalTags[value ? LookupInternalName(name, *targets.Level) : XStr()].push_back(
+    record.GlobalTags[value ? LookupInternalName(name, *targets.Level, targets.HaveParts) : XStr()].push_back(
         {name, value.value_or(XStr()), targets.Element, reader.ReadElement(simpleTag)});
 }
 
@@ -185,6 +188,9 @@ void AddTagsOfTrack(const TagRecord &tags, TagRecord &record)
 
 TagRecord ReadTags(const Segment &segment, uint64_t defaultLevel)
 {
+    bool haveParts = false;
+    ForEachTag(segment,
+               [&](const Element &, const Targets &targets) { haveParts |= targets.Level == PartLevel; });
     const EBML::Reader &reader = segment.Reader();
     const std::optional<Element> track = FindOnlyTrack(segment);
     TagRecord record, ofTrack;
@@ -196,6 +202,7 @@ TagRecord ReadTags(const Segment &segment, uint64_t defaultLevel)
             return EBML::AppendBytes(record.BoundTags, reader.ReadElement(tag));
         if (!targets.Level)
             targets = {.Level = defaultLevel, .Element = MakeTargets(defaultLevel)};
+        targets.HaveParts = haveParts;
         reader.ForEachChild(tag, [&](const Element &child) {
             if (child.Id == Id::SimpleTag && child.DataSize() > 0)
                 ReadSimpleTag(reader, child, targets, isOfTrack ? ofTrack : record);

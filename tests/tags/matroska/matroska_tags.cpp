@@ -225,16 +225,17 @@ TEST(MatroskaTags, TakeAPartForADiscOfTheAlbum)
     const MatroskaFolder folder(
         "tag() { echo \"<Tag><Targets><TargetTypeValue>$1</TargetTypeValue></Targets>"
         "<Simple><Name>TITLE</Name><String>$2</String></Simple>"
-        "<Simple><Name>PART_NUMBER</Name><String>$3</String></Simple></Tag>\"; };"
-        "echo \"<Tags>$(tag 40 Night 2; tag 30 Song 7; tag 50 Album 1)</Tags>\" | sed "
-        "'s/<Simple><Name>PART_NUMBER<.Name><String>1<.String><.Simple>//' > tags.xml;" +
+        "<Simple><Name>PART_NUMBER</Name><String>$3</String></Simple>"
+        "<Simple><Name>TOTAL_PARTS</Name><String>$4</String></Simple></Tag>\"; };"
+        "echo \"<Tags>$(tag 40 Night 2 12; tag 30 Song 7; tag 50 Album 1 3)</Tags>\" | sed "
+        "'s/<Simple><Name>[A-Z_]*<.Name><String>1*<.String><.Simple>//g' > tags.xml;" +
         MkvMerge);
     const NTag tags = folder.ReadTags();
     for (const auto &[field, value] : {std::pair(L"Title", L"Song"),
                                        {L"Album", L"Album"},
                                        {L"Set subtitle", L"Night"},
-                                       {L"Track", L"7"},
-                                       {L"Disc", L"2"}})
+                                       {L"Track", L"7/12"},
+                                       {L"Disc", L"2/3"}})
         EXPECT_EQ(tags.GetValue(field), value) << XStr(field).ToUTF8();
 }
 
