@@ -302,11 +302,11 @@ protected:
 
 void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
 {
+    const auto isAboutLeftCover = [](const XStr &line) { return line.StartsWith(LeftCoverMessage); };
     for (const ConversionRun::Log &log : logs) {
         hasKeptSources = hasKeptSources || log.IsSourceKept;
         lossyOutputs += log.HasLostContents && log.Errors.IsEmpty();
-        leftCovers += static_cast<size_t>(std::ranges::count_if(
-            log.Infos, [](const XStr &line) { return line.StartsWith(LeftCoverMessage); }));
+        leftCovers += static_cast<size_t>(std::ranges::count_if(log.Infos, isAboutLeftCover));
         const auto says = [&](std::wstring_view message) {
             return log.Errors.IsEmpty() &&
                    std::ranges::any_of(log.Infos, [&](const XStr &line) { return line.StartsWith(message); });
@@ -323,6 +323,10 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
             infos.push_back(
                 {log.Source, log.Destination, log.EncoderName, log.Infos, false, log.IsAboutPlan});
     }
+    // A note refers the user to these entries, which hundreds of others could hide.
+    std::ranges::stable_partition(infos, [&](const ZKTStatusLogEntry &info) {
+        return std::ranges::any_of(info.entries, isAboutLeftCover);
+    });
 }
 
 void ZKTStatusLogContext::addUnconverted(const std::vector<ConversionRun::Log> &logs)

@@ -1,4 +1,5 @@
 #include "core/application.h"
+#include "core/files/disc_folders.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/json.h"
@@ -123,6 +124,18 @@ TEST_F(Panels, StatusLogCountsNoLostFileAsIncomplete)
     EXPECT_EQ(context.countIncompleteFiles(), 1u);
     context.addLogs({{source, L"/phone/Cut.wav", L"Wave", {L"The phone was removed."}, {}, {}}});
     EXPECT_EQ(context.countIncompleteFiles(), 0u);
+}
+
+// The page before it refers to them.
+TEST_F(Panels, StatusLogBeginsWithTheCoversThatStayBehind)
+{
+    const QXConvertSource source = QXConvertSource::withURL(L"/music/Song.ogg");
+    const XStr cover = XStr(LeftCoverMessage) + L"/music/a.png' stays in its folder.";
+    ZKTStatusLogContext context;
+    context.addLogs(
+        {{source, {}, {}, {}, {L"Its peaks would clip."}, {}}, {source, {}, {}, {}, {cover}, {}}});
+    EXPECT_EQ(context.leftCovers, 1u);
+    EXPECT_EQ(context.infos[0].entries, XStrList{cover});
 }
 
 TEST_F(Panels, StatusLogWrapsLongMessages)
