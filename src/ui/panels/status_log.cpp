@@ -323,9 +323,10 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
             infos.push_back(
                 {log.Source, log.Destination, log.EncoderName, log.Infos, false, log.IsAboutPlan});
     }
-    // A note refers the user to these entries, which hundreds of others could hide.
+    // A note refers the user to these entries, which hundreds of others about songs could hide.
     std::ranges::stable_partition(infos, [&](const ZKTStatusLogEntry &info) {
-        return std::ranges::any_of(info.entries, isAboutLeftCover);
+        return info.isAboutPlan || info.source2.urlPerceived().IsEmpty() ||
+               std::ranges::any_of(info.entries, isAboutLeftCover);
     });
 }
 

@@ -132,10 +132,13 @@ TEST_F(Panels, StatusLogBeginsWithTheCoversThatStayBehind)
     const QXConvertSource source = QXConvertSource::withURL(L"/music/Song.ogg");
     const XStr cover = XStr(LeftCoverMessage) + L"/music/a.png' stays in its folder.";
     ZKTStatusLogContext context;
-    context.addLogs(
-        {{source, {}, {}, {}, {L"Its peaks would clip."}, {}}, {source, {}, {}, {}, {cover}, {}}});
+    ConversionRun::Log loud, left;
+    loud.Source = left.Source = source;
+    loud.Infos.Add(L"Its peaks would clip.");
+    left.Infos.Add(cover);
+    context.addLogs({loud, left});
     EXPECT_EQ(context.leftCovers, 1u);
-    EXPECT_EQ(context.infos[0].entries, XStrList{cover});
+    EXPECT_EQ(context.infos[0].entries, left.Infos);
 }
 
 TEST_F(Panels, StatusLogWrapsLongMessages)
