@@ -15,9 +15,8 @@ XStr FromShiftJIS(std::string_view bytes)
     return XStr::FromUTF8(converted);
 }
 
-bool IsShiftJIS(std::string_view bytes)
+bool IsShiftJIS(std::string_view bytes, int minKana)
 {
-    constexpr int minKana = 2;
     const auto isIn = [](uint8_t byte, uint8_t first, uint8_t last) { return byte >= first && byte <= last; };
     int kana = 0;
     for (size_t i = 0; i < bytes.size(); ++i) {

@@ -7,5 +7,6 @@
 XStr FromShiftJIS(std::string_view bytes);
 
 // Whether a text is certainly Shift-JIS: all characters beyond ASCII are valid pairs of bytes, and some are
-// kana. As Windows-1252, these would be "‚" or "ƒ" before another symbol.
-bool IsShiftJIS(std::string_view bytes);
+// kana. As Windows-1252, these would be "‚" or "ƒ" before another symbol. Names often have only other
+// characters; minKana can be 0 for them if a text beside them is certainly Shift-JIS.
+bool IsShiftJIS(std::string_view bytes, int minKana = 2);

@@ -52,7 +52,7 @@ TEST(TagID3v1, TruncatesLongValues)
     }
 }
 
-// Only the player knows the encoding. UTF-8 is recognised, even if its last character was cut.
+// UTF-8 is recognised, even if its last character was cut.
 TEST(TagID3v1, KeepsTheBytesOfUnchangedFields)
 {
     const std::string sakura = "\x82\xB3\x82\xAD\x82\xE7", hatsukoi = "\x8F\x89\x97\xF6";   // in Shift-JIS
@@ -74,7 +74,7 @@ TEST(TagID3v1, KeepsTheBytesOfUnchangedFields)
     NTag tag;
     EXPECT_TRUE(id3.Read(tag, false));
     EXPECT_EQ(tag.GetValue(L"Artist"), L"Dvořák, Janáček, Martinů");
-    EXPECT_EQ(tag.GetValue(L"Album").ToAnsi(), hatsukoi);
+    EXPECT_EQ(tag.GetValue(L"Album"), L"初恋");   // has no kana, unlike the title
     EXPECT_EQ(tag.GetValue(L"Genre"), L"Psybient");
     tag.SetValue(L"Comment", L"new");
     EXPECT_TRUE(id3.Merge(tag));

@@ -288,6 +288,15 @@ TEST(ID3v2, ReadsFramesWithWrongDescriptions)
     }
 }
 
+// Names often have no kana, by which a text is recognised.
+TEST(ID3v2, ReadsAllTextsInShiftJISIfOneIs)
+{
+    const std::string artist = Frame("TPE1", "\0\x8F\x89\x97\xF6"s);
+    EXPECT_EQ(Read(Tag(3, Frame("TIT2", "\0\x82\xB3\x82\xAD\x82\xE7"s) + artist)).GetValue(L"Artist"),
+              L"初恋");
+    EXPECT_EQ(Read(Tag(3, artist)).GetValue(L"Artist").ToAnsi(), "\x8F\x89\x97\xF6");
+}
+
 TEST(ID3v2, IgnoresOldBytesInThePadding)
 {
     const std::string old = "ld\0"s + Frame("TPE1", "\0Singer"s);

@@ -52,12 +52,17 @@ bool IsPicture(Bytes bytes)
 class TextDecoder
 {
 public:
-    explicit TextDecoder(uint8_t encoding) : encoding_(encoding), bigEndian_(encoding == UTF16BigEndian) {}
+    explicit TextDecoder(uint8_t encoding, bool isInShiftJIS = false)
+        : encoding_(encoding), bigEndian_(encoding == UTF16BigEndian), isInShiftJIS_(isInShiftJIS)
+    {
+    }
 
     XStr Decode(Bytes bytes)
     {
         if (IsWide(encoding_))
             return DecodeWide(bytes);
+        if (isInShiftJIS_)
+            return FromShiftJIS(AsText(bytes));
         const bool isShiftJIS = encoding_ == Latin1 && IsShiftJIS(AsText(bytes));
         return encoding_ == UTF8 || isShiftJIS ? DecodeTagText(AsText(bytes)) : XStr::FromAnsi(AsText(bytes));
     }
@@ -82,6 +87,7 @@ private:
 
     uint8_t encoding_;
     bool bigEndian_;
+    bool isInShiftJIS_;
 };
 
 bool IsLatin1(const XStr &text)
@@ -126,12 +132,26 @@ bool hasLanguage(uint32_t id)
     return id == frameId("COMM") || id == frameId("USLT");
 }
 
+// Programs that wrote Shift-JIS did so in all frames. One text with kana is enough to recognise it.
+void markShiftJIS(std::vector<frame> &frames)
+{
+    const auto isText = [](const frame &item, int minKana) {
+        const bool isLatin1 =
+            (item.id >> 24 == 'T' || hasLanguage(item.id)) && !item.data.empty() && item.data[0] == Latin1;
+        return isLatin1 && IsShiftJIS(AsText(Bytes(item.data).subspan(1)), minKana);
+    };
+    constexpr int surely = 2;
+    if (std::ranges::any_of(frames, [&](const frame &item) { return isText(item, surely); }))
+        for (frame &item : frames)
+            item.isInShiftJIS = isText(item, 0);
+}
+
 std::vector<XStr> getTexts(const frame &item, bool keepsEmpty)
 {
     const size_t header = hasLanguage(item.id) ? 4 : 1;
     if (item.data.size() <= header || item.data[0] > UTF8)
         return {};
-    TextDecoder decoder(item.data[0]);
+    TextDecoder decoder(item.data[0], item.isInShiftJIS);
     std::vector<XStr> texts;
     for (Bytes rest = Bytes(item.data).subspan(header); !rest.empty();) {
         XStr text = decoder.Decode(TakeText(rest, item.data[0]));

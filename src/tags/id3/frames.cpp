@@ -409,8 +409,9 @@ tag parseTag(std::span<const uint8_t> bytes)
         Reading other = read(3, version == 4 ? Sizes::Plain : Sizes::Syncsafe);
         if (other.FrameCount > reading.FrameCount ||
             (other.FrameCount == reading.FrameCount && other.IsWhole))
-            return std::move(other.Tag);
+            reading = std::move(other);
     }
+    markShiftJIS(reading.Tag.frames);
     return std::move(reading.Tag);
 }
 

@@ -42,7 +42,8 @@ struct frame {
     // compressed, grouped or protected.
     XMem stored = {};
     uint16_t flags = 0;
-    bool isNew = true;   // not from a file
+    bool isNew = true;           // not from a file
+    bool isInShiftJIS = false;   // though it is marked as Latin-1
 };
 
 struct tag {
@@ -81,7 +82,8 @@ void sortPictures(tag &parsed);
 // are stored as Latin-1, since players that let the user choose an encoding apply it to Latin-1.
 enum class textEncoding : uint8_t { Latin1 = 0, UTF16 = 1, UTF8 = 3, Unknown };
 
-bool hasLanguage(uint32_t id);   // true for comments and lyrics
+void markShiftJIS(std::vector<frame> &frames);   // call it after reading a tag
+bool hasLanguage(uint32_t id);                   // true for comments and lyrics
 // Returns the texts of a frame. Empty texts after the first are omitted, unless their positions matter.
 std::vector<XStr> getTexts(const frame &item, bool keepsEmpty = false);
 // Uses UTF-16 if the encoding doesn't support all characters.

@@ -3,6 +3,7 @@
 #include "tags/common_names.h"
 #include "tags/dates.h"
 #include "tags/genres.h"
+#include "tags/shift_jis.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -34,9 +35,17 @@ NTag ToTag(const XMem &block)
     NTag tag;
     if (block.empty())
         return tag;
+    const auto textOf = [&block](const auto &field) {
+        const std::string_view text(reinterpret_cast<const char *>(&block[field.Offset]), field.Width);
+        return text.substr(0, text.find('\0'));
+    };
+    // Names often have no kana, by which a text is recognised.
+    const bool hasShiftJIS =
+        std::ranges::any_of(TextFields, [&](const auto &field) { return IsShiftJIS(textOf(field)); });
     for (const auto &field : TextFields) {
-        const auto *text = reinterpret_cast<const char *>(&block[field.Offset]);
-        XStr value = SplitFieldValues(field.Field, DecodeTagText({text, field.Width}));
+        const std::string_view text = textOf(field);
+        const bool isInShiftJIS = hasShiftJIS && IsShiftJIS(text, 0);
+        XStr value = SplitFieldValues(field.Field, isInShiftJIS ? FromShiftJIS(text) : DecodeTagText(text));
         value.Trim();
         if (!value.IsEmpty())
             tag.Add(field.Field, value);
