@@ -458,6 +458,14 @@ void clDecoder::WarnMissingStart() const
     ReportDamage(StartIsMissing, "Open");
 }
 
+void clDecoder::WarnFormatChange() const
+{
+    ReportDamage(
+        L"Warning: the sample rate or the channels change within this file. All of it gets the format "
+        L"of its start, so that some of its sound is lost.",
+        "Open");
+}
+
 void clDecoder::AddCommonProperties(NTag &properties, bool gapless, const XStrList &checksums) const
 {
     const XStrList listed(Describe().PropertyElements, L"\r");

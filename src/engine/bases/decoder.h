@@ -115,6 +115,8 @@ protected:
     // For a truncated file, whose remaining audio is decoded.
     void WarnTruncated() const;
     void WarnMissingStart() const;
+    // For a file that has several sample rates, or several numbers of channels.
+    void WarnFormatChange() const;
     // Adds "Sample Count", "Gapless", "ID Tag" and "Contains", if the format lists them and has not added
     // them itself. Checksums are the kinds that the file has outside of its tags.
     void AddCommonProperties(NTag &properties, bool gapless, const XStrList &checksums = {}) const;

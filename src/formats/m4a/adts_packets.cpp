@@ -130,13 +130,19 @@ bool ADTSPackets::Next(XMem &packet)
 {
     SkipTags();
     size_t size = SizeAt(0);
-    if (size == 0)
+    const bool isPacket = size > 0;
+    if (!isPacket)
         size = SizeOfJunk();
     if (size == 0 || !Fill(size)) {
         isTruncated_ = Fill(1) && (buffer_[used_] == 0xFF || MayLackPacketsAtEnd());
         return false;
     }
     const auto first = buffer_.begin() + static_cast<std::ptrdiff_t>(used_);
+    if (isPacket) {
+        const int format = (first[2] & 0x3D) << 8 | (first[3] & 0xC0);
+        changesFormat_ |= format != format_.value_or(format);
+        format_ = format;
+    }
     packet.assign(first, first + static_cast<std::ptrdiff_t>(size));
     used_ += size;
     return true;

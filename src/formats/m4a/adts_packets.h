@@ -3,6 +3,7 @@
 #include "formats/m4a/packet_source.h"
 #include "net/media_file.h"
 
+#include <optional>
 #include <vector>
 
 // Reads the packets of a raw AAC file with ADTS headers. Tags between the packets are skipped. Any other
@@ -19,6 +20,8 @@ public:
     bool LacksStart() const { return lacksStart_; }
     // Whether the file ends inside a packet, or in unknown data. Known when the end has been read.
     bool IsTruncated() const { return isTruncated_; }
+    // Whether the sample rate or the number of channels has changed so far.
+    bool ChangesFormat() const { return changesFormat_; }
 
     bool Next(XMem &packet) override;
     void MoveTo(uint64_t packet) override;
@@ -41,4 +44,6 @@ private:
     std::vector<int64_t> packetOffsets_;
     bool lacksStart_ = false;
     bool isTruncated_ = false;
+    bool changesFormat_ = false;
+    std::optional<int> format_;   // the bits of the header that state it
 };

@@ -316,6 +316,8 @@ bool clDecoder_M4A::OpenRawAAC()
         WarnMissingStart();
     if (WillDecode() && packets->IsTruncated())
         WarnTruncated();
+    if (WillDecode() && packets->ChangesFormat())
+        WarnFormatChange();
     return BeginRawAAC(std::move(packets), {}, count);
 }
 

@@ -195,6 +195,8 @@ bool clDecoder_MP3::AcceptEnd()
         ReportDamage(
             L"Warning: the tags at the end of this file can't be read, since other data follow them.",
             "ReadIDTags");
+    if (frames.ChangesFormat)
+        WarnFormatChange();
     const bool isShort = LacksFrames(frames.Count);
     const bool replacesAudio = info_.Info.FrameCount ? isShort : frames.HasUnknownEnd || !input_.CanSeek();
     const bool hasWrongCRCs = frames.WrongCRCs > 0 && frames.WrongCRCs < frames.Count / 2;

@@ -252,6 +252,7 @@ MPEGInput::Frames MPEGInput::CountFrames(const MPEGFrameHeader &first)
     MPEGFrameData data;
     // Zeros that begin inside the last frame replace audio. Some encoders end every frame in zeros, though.
     bool endsInZeros = false, isZeroed = false;
+    MPEGFrameHeader firstAudio;
     for (MPEGFrameHeader frame; position_ < end_ && !failed_; position_ += frame.Length) {
         const std::span<const uint8_t> bytes = Peek(TwoFrames);
         if (frame.ReadNext(Peek(TwoFrames), first)) {
@@ -284,6 +285,12 @@ MPEGInput::Frames MPEGInput::CountFrames(const MPEGFrameHeader &first)
                 !isTag &&
                 (isZeroed || !IsPadding(PeekRange(gap, std::min<int64_t>(position_, gap + TwoFrames))));
         }
+        const bool isInfo =
+            frames.Count == 0 && MPEGInfoFrame(frame, Peek(frame.Length)).Kind != MPEGInfoFrame::None;
+        if (!isInfo && firstAudio.Length == 0)
+            firstAudio = frame;
+        frames.ChangesFormat |= !isInfo && (frame.SampleRate != firstAudio.SampleRate ||
+                                            frame.Channels() != firstAudio.Channels());
         ++frames.Count;
     }
     // Frames of the other layers have no data to check.

@@ -42,6 +42,7 @@ public:
         bool HasUnknownEnd = false;     // or after the last one
         bool IsLastTruncated = false;   // the file ends inside another frame
         bool HasLostTag = false;        // a tag after the last frame can't be read
+        bool ChangesFormat = false;     // the sample rate or the number of channels
         int64_t WrongCRCs = 0;
     };
     Frames CountFrames(const MPEGFrameHeader &first);

@@ -159,6 +159,21 @@ TEST(AACFiles, FollowTheDecoderOptions)
     EXPECT_TRUE(XWaveFormat(request.Info).IsFloat());
 }
 
+// The right channel of such recordings was lost without a word.
+TEST(AACFiles, TellThatTheirFormatChanges)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "for channels in 1 2; do ffmpeg -v error -f lavfi -i sine -t 1 -ac $channels $channels.aac; done;"
+        "cat 1.aac 2.aac > changing.aac; cat 2.aac 2.aac > equal.aac");
+    for (const std::string file : {"changing.aac", "equal.aac"}) {
+        folder.Convert(file, "out.wav", L"Wave");
+        const std::string information = folder.TakeInformation();
+        EXPECT_EQ(information.find("channels change") != information.npos, file == "changing.aac")
+            << information;
+    }
+}
+
 // A damaged packet stops the conversion or, if the user ignores errors, is replaced by silence.
 TEST(AACFiles, KeepTheirLengthWhenDamaged)
 {

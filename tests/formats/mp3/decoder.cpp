@@ -109,6 +109,7 @@ TEST(MP3Decoder, KeepsTheInitialFormat)
     EXPECT_NEAR(static_cast<double>(audio.size()) / 4, 4 * 44100, 3000);
     const XMem second(audio.end() - 44100 * 4, audio.end());
     EXPECT_THAT(FindTones(second, 2, 44100), testing::ElementsAre(500, 500));
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("the channels change within this file"));
 }
 
 TEST(MP3Decoder, ContinuesAfterDamage)
