@@ -82,6 +82,15 @@ XStr ReadPhoneText(uint32_t type, ByteView payload)
     return type == "yrrc"_box ? XStr::FromInt64(language) : DecodeText(fields.ReadBytes(fields.Left()));
 }
 
+// The title of the album may be followed by the number of the track.
+STInternalTag ReadPhoneTrack(const Box &box, ByteView payload)
+{
+    constexpr size_t header = 6;
+    const auto end = payload.size() > header ? std::ranges::find(payload.subspan(header), 0) : payload.end();
+    const bool hasTrack = box.Type == "albm"_box && payload.end() - end == 2;
+    return {L"Track", hasTrack ? XStr::FromInt64(end[1]) : XStr(), {}};
+}
+
 // Returns nothing if the box has no text, or one without a field.
 STInternalTag ReadText(const Box &box, ByteView payload, std::span<const TextItem> quickTimeTexts = TextItems)
 {
@@ -161,6 +170,7 @@ XStrList ReadUserTexts(ByteView udta, NTag &tag)
     for (Box child; walker.Next(child);) {
         if (child.Type != "meta"_box) {
             addTo(found, ReadText(child, PayloadOf(udta, child)));
+            addTo(found, ReadPhoneTrack(child, PayloadOf(udta, child)));
             addTo(production, ReadText(child, PayloadOf(udta, child), ProductionTexts));
             continue;
         }

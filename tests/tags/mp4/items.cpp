@@ -327,6 +327,11 @@ TEST_F(MP4Items, IncludeTheTextsOfOtherFileTypes)
         ASSERT_TRUE(DeleteATag(path, {}, {}, {}));
         EXPECT_EQ(folder.Run("grep -cE 'New|Alt' file.m4a || true"), "0\n") << type;
     }
+    // Phones store the number of the track after the title of its album.
+    folder.Run(ffmpeg + "-metadata track=7 -f 3gp file.m4a");
+    const XMem phone = folder.Read("file.m4a");
+    memory_reader reader(phone);
+    EXPECT_EQ(ReadTags(reader, {}).GetValue(L"Track"), L"7");
     // A text in the encoding of old Macintosh systems.
     const uint8_t old[] = {0, 4, 0, 0, 'S', 0x9F, 'd', 0xCA};
     membuffer udta;
