@@ -63,6 +63,7 @@ NTag ReadCAFTags(const NTag &entries)
     for (STInternalTag &tag : tags.Tags) {
         tag.Name = tag.Name.Left(1).Upper() + tag.Name.Mid(2);
         tag.Name.Replace(L"-sort", L" Sort", true);
+        tag.Value = DecodeTagText(PathToOS(tag.Value));   // may come from an old file with another encoding
     }
     UseFieldNames(tags);
     for (STInternalTag &tag : tags.Tags)

@@ -12,6 +12,7 @@
 #include "tags/common_names.h"
 #include "tags/id3/id3v2.h"
 #include "tags/matroska/matroska_tags.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -188,7 +189,7 @@ void clDecoder_FFmpeg::ReadTags(NTag &tags, XStr &kinds)
     NTag others;
     for (const auto &[name, value] : process_->Diagnostics().metadata)
         if (!value.IsEmpty())
-            others.Add(name, value);
+            others.Add(name, DecodeTagText(PathToOS(value)));   // old files have other encodings
     UseFieldNames(others);
     tags.MergeFrom(others, false);
 }

@@ -196,6 +196,15 @@ END
     }
 }
 
+TEST(FFmpegDecoder, ReadsTextsInOldEncodings)
+{
+    ModuleFolder folder;
+    folder.Run("for file in a.au a.caf; do ffmpeg -v error -f lavfi -i sine=d=1 -metadata title=K#ln $file;"
+               "LC_ALL=C sed -i 's/K#ln/K\\xF6ln/' $file; done");
+    for (const std::string file : {"a.au", "a.caf"})
+        EXPECT_EQ(folder.ReadTags(file).GetValue(L"Title"), L"Köln") << file;
+}
+
 TEST(FFmpegDecoder, WritesAndDeletesTags)
 {
     ModuleFolder folder;
