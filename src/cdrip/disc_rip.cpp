@@ -55,10 +55,11 @@ XStr DescribeFaults(const TrackReadResult &read, const RipSettings &settings)
                   : wasReadAgain ? XStr(L"Ripped insecurely.")
                                  : XStr(L"Differs from the rips in Corrivex.");
     if (wasReadAgain && settings.SecureInterpolate && read.FaultyFrames > 0)
-        reason += XStr::Printf(L" Frames that stayed unclear, and were bridged: %d.", read.FaultyFrames);
+        reason += XStr::Printf(L" Frames that stayed unclear: %d. Short runs of them were bridged.",
+                               read.FaultyFrames);
     else if (wasReadAgain && read.HasUnreadFrames)
         reason += L" What could not be read is silent, and what stayed unclear may click. \"Interpolate "
-                  L"unrecoverable frames\" (Options > Secure) bridges both.";
+                  L"unrecoverable frames\" (Options > Secure) bridges short gaps.";
     return reason + L" The track may have audible faults." + ExplainRepair(read);
 }
 

@@ -170,8 +170,7 @@ TEST_F(DamagedDisc, FailsWithBurstAndIsInterpolatedByOtherMethods)
     SetProfile(L"MaxReReads", 2);
     Ripper(0, out).Run();
     ExpectInterpolated(100, 110);
-    EXPECT_THAT(ReadLog(), HasSubstr("Track 1: Ripped insecurely. Frames that stayed unclear, and were "
-                                     "bridged: 10."));
+    EXPECT_THAT(ReadLog(), HasSubstr("Track 1: Ripped insecurely. Frames that stayed unclear: 10."));
 
     drives.Attach(0, "unreadable=100-104 hopeless=104-106 c2=reports");
     SetMethod(PlayerEmulation);
@@ -183,6 +182,27 @@ TEST_F(DamagedDisc, FailsWithBurstAndIsInterpolatedByOtherMethods)
     EXPECT_EQ(emulation.Result(0), "Interpolated frames: 6");
     EXPECT_THAT(emulation.Errors(),
                 HasSubstr("Track 1: Frames that could not be read, and were bridged: 6."));
+}
+
+// A straight line instead of the audio would be an audible hole.
+TEST_F(DamagedDisc, KeepsUnclearAudioWhereItWouldBeInterpolatedForLong)
+{
+    SetProfile(L"SecureInterpolate", 1);
+    SetProfile(L"MaxReReads", 2);
+    for (const auto &[faults, isInterpolated] :
+         {std::pair("hopeless=100-105", true), {"hopeless=100-160", false}}) {
+        Insert(faults);
+        Ripper(0, out).Run();
+        const XMem ripped = Decode("1.flac");
+        const auto sampleAt = [&](int index) {
+            return ReadLittleEndian<int16_t>(&ripped[100 * CDBytesPerFrame + index * CDBytesPerSample]);
+        };
+        int jumps = 0;   // a line has none
+        for (int i = 0; i < 1000; ++i)
+            jumps += std::abs(sampleAt(i + 1) - sampleAt(i)) > 100;
+        EXPECT_EQ(jumps == 0, isInterpolated) << jumps;
+        folder.Run("rm -r out");
+    }
 }
 
 // The user agreed to replace the files, but did not expect faults.

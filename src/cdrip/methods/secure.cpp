@@ -179,9 +179,18 @@ void clRipperSecure::SetUnrecoverable(std::vector<int32_t> frames)
     unrecoverable_ = std::move(frames);
     if (settings_.AbortAfterUnRecFrames > 0 && std::ssize(unrecoverable_) >= settings_.AbortAfterUnRecFrames)
         throw RipError(XStr::Printf(L"Ripping aborted, unrecoverable frames: %d", unrecoverable_.size()));
-    if (settings_.SecureInterpolate)
-        for (const FrameRange &range : ToRanges(unrecoverable_))
-            buffer_.Interpolate(range);
+    if (!settings_.SecureInterpolate)
+        return;
+    // A straight line over more frames is an audible hole. Unclear audio sounds better, if there is any.
+    constexpr int32_t maxBridged = 10;
+    for (const FrameRange &range : ToRanges(unrecoverable_)) {
+        std::vector<int32_t> bridged;
+        for (int32_t frame = range.Start; frame < range.End; ++frame)
+            if (range.Count() <= maxBridged || VotesFor(frame).WasNeverRead())
+                bridged.push_back(frame);
+        for (const FrameRange &gap : ToRanges(bridged))
+            buffer_.Interpolate(gap);
+    }
 }
 
 void clRipperSecure::ReadAndVote(FrameRange frames, Voting voting)
