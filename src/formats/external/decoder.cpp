@@ -45,6 +45,24 @@ bool IsTaggable(const XStr &path)
     return kind == TagKind::APEAndID3 || kind == TagKind::Matroska;
 }
 
+// Whether the file has a wrong extension, and is of a format whose tags other decoders read. DTS audio may
+// really be in a Wave file.
+bool IsOfOtherFormat(XMediaFile &file, const XStr &path)
+{
+    constexpr struct {
+        std::string_view Signature;
+        size_t Offset = 0;
+    } formats[] = {{"fLaC"}, {"OggS"}, {"ftyp", 4}, {"FORM"}, {"caff"}, {"wvpk"}, {"MAC "}, {"RIFF"}};
+    char head[8];
+    if (!file.IsOpen() || !file.CanSeek() || !file.ReadAt(0, head, sizeof head))
+        return false;
+    const std::string_view start(head, sizeof head);
+    return std::ranges::any_of(formats, [&](const auto &format) {
+        return start.substr(format.Offset).starts_with(format.Signature) &&
+               !(format.Signature == "RIFF" && GetFileExtension(path).Equals(L".dts", true));
+    });
+}
+
 }   // namespace
 
 const DecoderDescription &clDecoder_FFmpeg::Describe() const
@@ -169,7 +187,16 @@ try {
 
 void clDecoder_FFmpeg::ReadTags(NTag &tags, XStr &kinds)
 {
-    switch (TagKindOf(setup_.Source)) {
+    // Other decoders leave it files with their own extensions, such as those of QuickTime.
+    const XStr extension = GetFileExtension(setup_.Source);
+    const bool isOfOtherFormat =
+        std::ranges::any_of(Describe().Decodes,
+                            [&](const FileType &type) { return extension.Equals(type.Extension, true); }) &&
+        IsOfOtherFormat(input_, setup_.Source);
+    if (isOfOtherFormat)
+        ReportDamage(L"Some tags may be missing, since the extension of this file is wrong. Rename it.",
+                     "ReadIDTags");
+    switch (isOfOtherFormat ? TagKind::None : TagKindOf(setup_.Source)) {
     case TagKind::APEAndID3:
         return AddTagsAround(tags, kinds);
     case TagKind::Matroska:

@@ -196,6 +196,19 @@ END
     }
 }
 
+// Its pictures, for example, are only read by the decoder of its real format.
+TEST(FFmpegDecoder, TellsThatTheTagsOfAWrongExtensionAreIncomplete)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -metadata title=Song a.flac; mv a.flac a.wma;"
+               "ffmpeg -v error -f lavfi -i sine=d=1 -metadata title=Song b.wma");
+    for (const std::string file : {"a.wma", "b.wma"}) {
+        EXPECT_TRUE(folder.Convert(file, "out.wav", L"Wave"));
+        EXPECT_EQ(folder.ReadTags(file).GetValue(L"Title"), L"Song") << file;
+        EXPECT_EQ(folder.TakeInformation().find("extension") != std::string::npos, file == "a.wma");
+    }
+}
+
 TEST(FFmpegDecoder, ReadsTextsInOldEncodings)
 {
     ModuleFolder folder;
