@@ -130,7 +130,7 @@ static QString describeFolders(QStringList folders, const ZKTPanelHostBase *host
 static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host,
                            std::function<void(bool start)> done)
 {
-    const auto folderOf = [](const ZKTCheckFileNamesEntry &entry) {
+    const auto folderOf = [](const auto &entry) {
         return RemoveTrailingSlashes(GetParentFolder(ShownSource(entry.source2.urlPerceived())));
     };
     std::map<XStr, std::set<size_t>> folders;   // with their sources
@@ -144,6 +144,8 @@ static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host
             example = entry.songs()[0];
         }
     }
+    for (const ZKTSkippedSource &skipped : names->skipped)   // an effect may skip those that keep their names
+        folders[folderOf(skipped)].insert(skipped.userData);
     if (numbered.empty() || !names->unnamedSources.IsEmpty())
         return done(true);
     const auto describe = [&](const std::set<size_t> &sources) {
