@@ -139,9 +139,10 @@ STInternalTag ReadItem(const XStrList &keys, const Box &item, ByteView payload)
 {
     const XStr name = item.Type >= 1 && item.Type <= keys.Count() ? NameOfKey(keys[item.Type - 1]) : XStr();
     const ByteView data = FindChild(payload, "data"_box);
-    if (name.IsEmpty() || !HoldsText(data))
+    constexpr size_t header = 8;
+    if (name.IsEmpty() || data.size() <= header)
         return {};
-    return {name, DecodeTagText(AsText(data.subspan(8))), {}};
+    return {name, TextOf(stream_reader_mem(data).ReadU32BE(), data.subspan(header)), {}};
 }
 
 // Returns whether a text with a key can go, since the item list gets it, or a new value of its field.
@@ -179,7 +180,8 @@ XStrList ReadUserTexts(ByteView udta, NTag &tag)
         memory_reader listReader(list);
         BoxWalker items(listReader, 0, list.size(), true);
         for (Box item; !keys.IsEmpty() && items.Next(item);)
-            addTo(withKeys, ReadItem(keys, item, PayloadOf(list, item)));
+            if (const STInternalTag text = ReadItem(keys, item, PayloadOf(list, item)); !text.Value.IsEmpty())
+                withKeys.AddValue(text.Name, text.Value);
     }
     UseFieldNames(withKeys);
     tag.MergeMoveFrom(withKeys, false);

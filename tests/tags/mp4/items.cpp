@@ -365,11 +365,11 @@ import struct
 def box(kind, *parts):
     payload = b''.join(parts)
     return struct.pack('>I', len(payload) + 8) + kind + payload
-texts = {b'artist': b'Ann', b'author': b'Bob', b'title': b'Old', b'model': b'Phone'}
-keys = [box(b'mdta', b'com.apple.quicktime.' + key) for key in texts]
+texts = [(b'artist', b'Ann'), (b'artist', b'Eve'), (b'author', b'Bob'), (b'title', b'Old'), (b'model', b'Phone')]
+keys = [box(b'mdta', b'com.apple.quicktime.' + key) for key, text in texts]
 items = [box(struct.pack('>I', i + 1), box(b'data', b'\0\0\0\1' + bytes(4), text))
-         for i, text in enumerate(texts.values())]
-meta = box(b'meta', box(b'hdlr', bytes(8), b'mdta', bytes(13)), box(b'keys', bytes(4), struct.pack('>I', 4), *keys),
+         for i, (key, text) in enumerate(texts)]
+meta = box(b'meta', box(b'hdlr', bytes(8), b'mdta', bytes(13)), box(b'keys', bytes(4), struct.pack('>I', 5), *keys),
            box(b'ilst', *items))
 file = open('file.m4a', 'rb').read()
 at, moov = 0, None
@@ -389,12 +389,14 @@ while at < len(file):
 open('file.m4a', 'wb').write(file[:start] + box(b'moov', children, meta))
 )");
     read();
-    EXPECT_EQ(tags.GetValue(L"Artist") + tags.GetValue(L"author") + tags.GetValue(L"Title"), L"AnnBobOld");
+    EXPECT_EQ(tags.GetValue(L"Artist") + tags.GetValue(L"author") + tags.GetValue(L"Title"),
+              L"Ann\rEveBobOld");
     NTag change;
     change.Add(L"Title", L"New");
     ASSERT_TRUE(MergeFileTags(path, change, {}, {}));
     read();
-    EXPECT_EQ(tags.GetValue(L"Artist") + tags.GetValue(L"author") + tags.GetValue(L"Title"), L"AnnBobNew");
+    EXPECT_EQ(tags.GetValue(L"Artist") + tags.GetValue(L"author") + tags.GetValue(L"Title"),
+              L"Ann\rEveBobNew");
     EXPECT_THAT(folder.Run("ffprobe -v error -show_entries format_tags file.m4a"),
                 testing::AllOf(testing::HasSubstr("quicktime.model=Phone"),
                                testing::Not(testing::HasSubstr("=Old"))));
