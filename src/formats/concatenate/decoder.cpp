@@ -61,7 +61,7 @@ bool clDecoder_Concat::Open(Request &request)
         request.PropsData = properties.ToRaw();
     }
     if (request.Flags & Request::AudioInfo)
-        request.Info.Lengthmsec += ExamineFurtherFiles(request.Flags);
+        request.Info.Lengthmsec += ExamineFurtherFiles(request);
 
     if (request.Flags & Request::PrepareDecode) {
         current_ = 0;
@@ -112,21 +112,35 @@ static bool IsReducedTo(const XWaveFormat &target, const Request &file)
 
 // Ignores files that can't be opened. DecodeBlock reports them later. The flags are those for the first file,
 // since some decoders know all further contents only if they read the tags and prepare to decode.
-int64_t clDecoder_Concat::ExamineFurtherFiles(uint32_t flags)
+int64_t clDecoder_Concat::ExamineFurtherFiles(Request &first)
 {
     int64_t length = 0;
+    NTag tags;
+    tags.FromRaw(first.TagData);
+    const XStr albumGain = tags.GetValue(L"replaygain_album_gain");
+    bool hasOneGain = true;
     clQxDecoder decoder;
     for (size_t index = 1; index < files_.Count(); ++index) {
         Request request;
         request.FileName = files_[index];
-        request.Flags = flags;
+        request.Flags = first.Flags;
         if (!LoadDecoder(files_[index], decoder, {}) || !decoder.Open(request))
             continue;
         length += request.Info.Lengthmsec;
         AddFurtherContents(decoder);
+        NTag further;
+        further.FromRaw(request.TagData);
+        hasOneGain = hasOneGain && further.GetValue(L"replaygain_album_gain") == albumGain;
         if (IsReducedTo(sourceFormat_, request))
             furtherContents_.Add(L"the full quality of '" + GetFileName(files_[index]) + L"'");
     }
+    // The gain of the first file would make the others too loud.
+    const auto isWrongGain = [&](const STInternalTag &element) {
+        return element.Name.StartsWith(L"replaygain_", true) &&
+               !(hasOneGain && element.Name.StartsWith(L"replaygain_album", true));
+    };
+    if (files_.Count() > 1 && std::erase_if(tags.Tags, isWrongGain) > 0)
+        first.TagData = tags.ToRaw();
     return length;
 }
 

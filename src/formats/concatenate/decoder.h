@@ -21,7 +21,8 @@ public:
 private:
     bool ReadList(const XStr &path);
     bool LoadDecoder(const XStr &path, clQxDecoder &decoder, const STNStdReport &report);
-    int64_t ExamineFurtherFiles(uint32_t flags);   // all but the first; returns their length in milliseconds
+    int64_t ExamineFurtherFiles(
+        STDecoderOpenRequest &first);   // all but the first; returns their length in milliseconds
     void AddFurtherContents(clQxDecoder &file);
     bool OpenFile(size_t index, STDecoderOpenRequest &request);
     bool OpenNextFile();

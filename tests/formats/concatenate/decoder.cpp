@@ -104,6 +104,23 @@ TEST_F(JoinedFiles, NameTheSourceThatFails)
     }
 }
 
+// The gain of the first song would make the second one too loud.
+TEST_F(JoinedFiles, OnlyHaveAGainThatFitsAllOfThem)
+{
+    folder.Run("for song in 'a -5' 'b -5' 'c +9'; do set -- $song; sox -n -r 8000 -c 1 -b 16 $1.wav synth 1 "
+               "sine 300 "
+               "vol 0.1; flac -s -T REPLAYGAIN_TRACK_GAIN=\"$2 dB\" -T REPLAYGAIN_ALBUM_GAIN=\"$2 dB\" "
+               "$1.wav; done");
+    const auto peakOf = [&](std::initializer_list<std::string> names) {
+        Convert(names, "Wave", "out.wav", "'-dspeffect1=ReplayGain (Apply)=-noclac -mode=1'");
+        const std::string peak = folder.Run("sox out.wav -n stat 2>&1 | sed -n 's/Maximum amplitude: *//p'");
+        folder.Run("rm out.wav");
+        return std::stod(peak);
+    };
+    EXPECT_NEAR(peakOf({"a.flac", "b.flac"}), 0.056, 0.001);
+    EXPECT_NEAR(peakOf({"c.flac", "a.flac"}), 0.1, 0.001);
+}
+
 // Otherwise, the voices would change their places.
 TEST_F(JoinedFiles, MustHaveTheSameSpeakers)
 {
