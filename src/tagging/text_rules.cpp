@@ -2,6 +2,7 @@
 
 #include "core/text/letter_case.h"
 #include "core/text/text_tools.h"
+#include "tags/common_names.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -22,9 +23,11 @@ static void RemoveBlanksAroundGaps(XStr &value)
 // song elsewhere. The texts of internal fields are data, such as checksums.
 static bool IsForPrograms(const XStr &field)
 {
-    const auto startsWith = [&field](const wchar_t *prefix) { return field.StartsWith(prefix, true); };
-    return startsWith(L"_") || startsWith(L"replaygain_") || startsWith(L"serato_") ||
-           startsWith(L"musicbrainz") || startsWith(L"acoustid") || IsOneOfNoCase(field, {L"Track", L"Disc"});
+    constexpr const wchar_t *prefixes[] = {L"_",       L"replaygain_", L"r128_",  L"serato_", L"musicbrainz",
+                                           L"musicip", L"acoustid",    L"discid", L"cddb"};
+    return HasOneValue(field) || IsOneOfNoCase(field, {L"ISRC", L"UPC", L"Barcode"}) ||
+           std::ranges::any_of(prefixes,
+                               [&field](const wchar_t *prefix) { return field.StartsWith(prefix, true); });
 }
 
 void ReplaceTexts(NTag &tags, const XStrList &lines)

@@ -58,8 +58,8 @@ TEST(TagRules, ChangeTexts)
          L"title=Song (Live)|album=One (Live) Night|artist=A (Live)\rB|composer= C  D",
          L"title=Song|album=One Night|artist=A\rB|composer= C  D"},
         {L"-charreplacement=\"-{_RET_}:{_RET_}/{_RET_}:\"",
-         L"replaygain_track_gain=-7.5 dB|track=3/12|x=a-b/c",
-         L"replaygain_track_gain=-7.5 dB|track=3/12|x=a:b:c"},
+         L"replaygain_track_gain=-7.5 dB|track=3/12|Year=2003-05|x=a-b/c",
+         L"replaygain_track_gain=-7.5 dB|track=3/12|Year=2003-05|x=a:b:c"},
 
         {L"-mularttotitle", L"artist=A\r B \rC|title=Song", L"Artist=A|Title=Song (feat. B; C)"},
         {L"-mularttotitle=0", L"artist=A|title=Song", L"artist=A|title=Song"},
