@@ -21,8 +21,9 @@ public:
 private:
     bool ReadList(const XStr &path);
     bool LoadDecoder(const XStr &path, clQxDecoder &decoder, const STNStdReport &report);
-    int64_t ExamineFurtherFiles(
-        STDecoderOpenRequest &first);   // all but the first; returns their length in milliseconds
+    // Returns the length of all files but the first in milliseconds. The tags of the first lose a gain that
+    // the others don't have.
+    int64_t ExamineFurtherFiles(STDecoderOpenRequest &first);
     void AddFurtherContents(clQxDecoder &file);
     bool OpenFile(size_t index, STDecoderOpenRequest &request);
     bool OpenNextFile();
