@@ -174,7 +174,18 @@ bool clDecoder_MP3::PrepareToDecode()
             audio_->LeaveOutEndWithoutAudio();
         audio_->Seek(0);
     }
-    return mpeg_.Open(GetsPackets() ? nullptr : &*audio_) || Fail(L"Error Initializing mpg123.", "Init");
+    if (!mpeg_.Open(GetsPackets() ? nullptr : &*audio_))
+        return Fail(L"Error Initializing mpg123.", "Init");
+    TakeFormat();
+    return true;
+}
+
+// An info frame, or a frame that is left over from other audio, may have another format than the music.
+void clDecoder_MP3::TakeFormat()
+{
+    if (mpeg_.HasFormat() &&
+        (mpeg_.Rate() != stream_.Format->nSamplesPerSec || mpeg_.Channels() != stream_.Format->nChannels))
+        SetFormat(mpeg_.Channels(), mpeg_.Rate(), ChooseSampleType(OutputSetting));
 }
 
 bool clDecoder_MP3::AcceptAudio(bool isDamaged)
@@ -266,9 +277,7 @@ bool clDecoder_MP3::DecodePacket(STQxAudioBlock &block)
     }
     if (!AcceptAudio(mpeg_.WasDamaged()))
         return false;
-    if (mpeg_.HasFormat() &&
-        (mpeg_.Rate() != stream_.Format->nSamplesPerSec || mpeg_.Channels() != stream_.Format->nChannels))
-        SetFormat(mpeg_.Channels(), mpeg_.Rate(), ChooseSampleType(OutputSetting));
+    TakeFormat();
     Deliver(samples_.data(), count, block);
     return true;
 }

@@ -32,6 +32,7 @@ private:
     void ReadStreamTag();
     bool AddLameGains();
     bool AcceptAudio(bool isDamaged);
+    void TakeFormat();
     bool AcceptEnd();
     bool LacksFrames(int64_t count) const;
     bool HasIntactFrames();

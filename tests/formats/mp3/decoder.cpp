@@ -112,6 +112,18 @@ TEST(MP3Decoder, KeepsTheInitialFormat)
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("the channels change within this file"));
 }
 
+// The audio would have half of its speed if the left-over frame decided.
+TEST(MP3Decoder, TakesTheFormatFromTheDecodedFrames)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "for channels in 1 2; do ffmpeg -v error -f lavfi -i sine=d=2:r=44100 -ac $channels -c:a libmp3lame "
+        "-b:a 64k -write_xing 0 -id3v2_version 0 $channels.mp3; done; (head -c 208 1.mp3; cat 2.mp3) > "
+        "in.mp3");
+    folder.Convert("in.mp3", "out.wav", L"Wave");
+    EXPECT_NEAR(std::stod(folder.Run("soxi -D out.wav")), 2, 0.1);
+}
+
 TEST(MP3Decoder, ContinuesAfterDamage)
 {
     ModuleFolder folder;
