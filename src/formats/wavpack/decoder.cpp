@@ -5,6 +5,7 @@
 #include "audio/speaker_layout.h"
 #include "core/files/companions.h"
 #include "core/files/files.h"
+#include "core/text/text_tools.h"
 #include "engine/bases/trailing_audio.h"
 
 #include <algorithm>
@@ -76,6 +77,16 @@ bool clDecoder_WavPack::ReadHeader()
     return FindFormat();
 }
 
+// Whether the parts of a DSF, AIFF, CAF or Wave64 file around its audio seem to have tags.
+static bool HasTags(std::span<const uint8_t> part)
+{
+    constexpr std::string_view marks[] = {"ID3",  "id3",  "INFO", "info", "NAME",
+                                          "AUTH", "ANNO", "COMT", "DIIN"};
+    return std::ranges::any_of(marks, [text = AsText(part)](std::string_view mark) {
+        return text.find(mark) != std::string_view::npos;
+    });
+}
+
 void clDecoder_WavPack::ReadRiffChunks()
 {
     const auto takeWrapper = [this] {
@@ -90,6 +101,12 @@ void clDecoder_WavPack::ReadRiffChunks()
     chunks_.Read(header, trailer, ignoreSettings_ ? 1 : 0);
     if (chunks_.IsTruncated)
         ReportDamage(L"Riff Chunk is out of file.", "Open");
+    hasOtherTags_ = !AsText(header).starts_with("RIFF") && (HasTags(header) || HasTags(trailer));
+}
+
+XStrList clDecoder_WavPack::ListFurtherContents() const
+{
+    return hasOtherTags_ ? XStrList{L"tags of the original file"} : XStrList();
 }
 
 bool clDecoder_WavPack::FindFormat()

@@ -19,6 +19,7 @@ protected:
     bool ReadHeader() override;
     void ReadTags(NTag &tags, XStr &kinds) override;
     void FillProperties(NTag &properties) override;
+    XStrList ListFurtherContents() const override;
     bool PrepareToDecode() override;
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
@@ -47,6 +48,7 @@ private:
     bool isDoP_ = false;
     int64_t total_ = 0;   // frames of the library; -1: unknown
     RiffChunks chunks_;
+    bool hasOtherTags_ = false;   // of a source that was no Wave file
 
     std::vector<int32_t> unpacked_;
     XMem samples_;

@@ -240,12 +240,12 @@ TEST_F(ConversionSafety, KeepsSourcesThatContainChunksOfOtherFiles)
         "ffmpeg -v error -i in.wav plain.wav; ffmpeg -v error -i in.wav -metadata title=Song tagged.wav;"
         "for name in plain tagged; do flac -s --keep-foreign-metadata $name.wav -o $name.flac;"
         "wavpack -q $name.wav -o $name.wv; done; sox in.wav -t aiff --comment Song tagged.aiff;"
-        "flac -s --keep-foreign-metadata tagged.aiff -o aiff.flac;"
+        "flac -s --keep-foreign-metadata tagged.aiff -o aiff.flac; wavpack -q tagged.aiff -o aiff.wv;"
         "python3 -c 'import struct; wave = open(\"in.wav\", \"rb\").read();"
         "cue = b\"cue \" + struct.pack(\"<IIII4sIII\", 28, 1, 1, 0, b\"data\", 0, 0, 9);"
         "body = wave[8:] + cue; open(\"cue.wav\", \"wb\").write(b\"RIFF\" + "
         "struct.pack(\"<I\", len(body)) + body)'");
-    for (const std::string source : {"tagged.flac", "aiff.flac", "tagged.wv", "cue.wav"})
+    for (const std::string source : {"tagged.flac", "aiff.flac", "aiff.wv", "tagged.wv", "cue.wav"})
         EXPECT_EQ(ConvertAndDelete(source, "mp3 (Lame)", "out.mp3"), "kept") << source;
     for (const std::string source : {"plain.flac", "plain.wv"})
         EXPECT_EQ(ConvertAndDelete(source, "mp3 (Lame)", "out.mp3"), "") << source;
