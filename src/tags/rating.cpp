@@ -24,10 +24,9 @@ XStr ReadRating(const XStr &text, RatingRange range)
     const double number = ParseDouble(text);
     if (!IsNumber(text) || number > 100)
         return text;
-    // A program with ratings from 0 to 100 has none from 6 to 9.
-    const bool isTo10 =
-        (number > MaxAmbiguous && number < MaxRating) ||
-        (range == RatingRange::To10 && number <= MaxRating && (number > MaxAmbiguous || text.EndsWith(Mark)));
+    // Programs with ratings from 0 to 100 hardly ever write one up to 10, and others mean the best by that.
+    const bool isTo10 = number > MaxAmbiguous ? number <= MaxRating && range != RatingRange::To100
+                                              : range == RatingRange::To10 && text.EndsWith(Mark);
     const double rating = isTo10 ? number : number > MaxAmbiguous ? number / 10 : number * 2;
     return XStr::FromInt64(static_cast<int64_t>(rating));
 }

@@ -48,12 +48,6 @@ XStr NewInternalName(const XStr &field, bool isFromFFmpeg)
     return CommonNameOfField(field).Upper();
 }
 
-// Matroska has ratings from 0 to 5, but earlier versions of this program have written 0 to 10.
-XStr ReadStars(const XStr &rating)
-{
-    return rating == L"10" ? rating : ReadRating(rating);
-}
-
 NTag FieldsOf(const TagRecord &record)
 {
     NTag fields;
@@ -71,7 +65,7 @@ NTag FieldsOf(const TagRecord &record)
             fields.AddValues(name, values);
     }
     if (STInternalTag *const rating = fields.Find(L"RATING"))
-        rating->Value = ReadStars(rating->Value);
+        rating->Value = ReadRating(rating->Value);   // earlier versions of this program have written 0 to 10
     UseFieldNames(fields);
     // Many files have no other date.
     if (const XStr released = fields.GetValue(ReleaseDate); !released.IsEmpty() && !fields.Contains(Year))
