@@ -2,6 +2,7 @@
 
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
+#include "core/text/text_tools.h"
 #include "core/threads/descriptors.h"
 #include "engine/join_list.h"
 #include "engine/trace.h"
@@ -10,6 +11,8 @@
 #include <algorithm>
 
 #include <unistd.h>
+
+using std::string_view_literals::operator""sv;
 
 static constexpr size_t MaxInputBytes = 64 * 1024;   // per block
 
@@ -60,6 +63,23 @@ bool BlockSource::OpenStandardInput(STDecoderOpenRequest &request)
     return true;
 }
 
+// Whether these are the samples of a DTS-CD, by the words with which its frames begin. Players pass them on
+// to an amplifier unchanged.
+static bool HoldsDTS(const STQxAudioBlock &block)
+{
+    constexpr std::string_view words[] = {"\xFE\x7F\x01\x80", "\xFF\x1F\0\xE8"sv};
+    constexpr int surely = 3;
+    const std::string_view audio = AsText({block.Data, block.Length});
+    return block.Info.WFXEx.wBitsPerSample == 16 &&
+           std::ranges::any_of(words, [audio](std::string_view word) {
+               int count = 0;
+               for (size_t at = 0; count < surely && (at = audio.find(word, at)) != audio.npos;
+                    at += word.size())
+                   ++count;
+               return count == surely;
+           });
+}
+
 bool BlockSource::NextBlock(STQxAudioBlock &block)
 {
     block = {};
@@ -67,6 +87,13 @@ bool BlockSource::NextBlock(STQxAudioBlock &block)
         return NextRendered(block);
     if (!(options_.FromStandardInput ? NextFromStandardInput(block) : Decoder.DecodeBlock(block)))
         return false;
+    constexpr int64_t checkedMs = 20000;   // there may be silence first
+    if (refusesDTS_ && block.PositionMs < checkedMs && HoldsDTS(block)) {
+        StdReportError(L"This is DTS audio, which would become noise. Only lossless formats can hold it, "
+                       L"without effects.",
+                       report_, "DecodeAudioBlock");
+        return false;
+    }
     decodedMs_ = block.PositionMs + block.Info.Lengthmsec;
     hadAudio_ = hadAudio_ || block.Length > 0;
     return true;

@@ -17,6 +17,8 @@ public:
     bool Open(STDecoderOpenRequest &request);
     // Returns a block without data if none has arrived yet, as with internet radio.
     bool NextBlock(STQxAudioBlock &block);
+    // Fails if the samples of a file are DTS, which become noise when they change.
+    void RefuseDTS() { refusesDTS_ = !options_.FromStandardInput; }
     bool HadAudio() const { return hadAudio_; }        // whether the source had any
     int64_t DecodedMs() const { return decodedMs_; }   // how much of the source was read
     // From now on, NextBlock reads this file.
@@ -41,5 +43,6 @@ private:
     int64_t bytesRead_ = 0;
     int64_t decodedMs_ = 0;
     bool hadAudio_ = false;
+    bool refusesDTS_ = false;
     RenderedFile rendered_;
 };

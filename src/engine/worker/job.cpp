@@ -392,8 +392,10 @@ bool clCoreConverterJob::Convert()
                              GetFileSize(options_.Source) > 0;   // KeepPeaks opens it a second time
         if (encoderNeedsBest || decodesForEffects_)
             source_.Decoder.Set(Property::DecodeAs, L"Highest Quality");
-        if (WillChangeSamples())
+        if (WillChangeSamples()) {
             source_.Decoder.Set(Property::ForceNoneDOP);
+            source_.RefuseDTS();
+        }
         ReadAhead(options_.Source);
     }
     STDecoderOpenRequest request;

@@ -188,6 +188,21 @@ tags.save()')");
     EXPECT_EQ(folder.Run("metaflac --show-tag=SERATO_MARKERS_V2 out-001.flac out-002.flac"), "");
 }
 
+// Its samples may only be copied.
+TEST_F(ConversionSafety, MakesNoNoiseOfADTSCD)
+{
+    folder.Run(
+        "ffmpeg -v error -f lavfi -i sine=d=3:r=44100 -ac 2 -c:a dca -strict -2 -b:a 1411200 -f dts a.dts;"
+        "python3 -c 'b = open(\"a.dts\", \"rb\").read(); c = bytearray(b); c[0::2], c[1::2] = b[1::2], "
+        "b[0::2];"
+        "open(\"a.raw\", \"wb\").write(c)'; sox -t raw -r 44100 -c 2 -b 16 -e signed a.raw dts.wav");
+    EXPECT_THAT(ConvertAndDelete("dts.wav", "mp3 (Lame)", "out.mp3"), testing::HasSubstr("kept"));
+    folder.Run("test ! -e out.mp3");
+    EXPECT_EQ(folder.Convert("dts.wav", "FLAC", "", "out.flac"), "");
+    folder.Run(
+        "flac -s -d --force-raw-format --endian=little --sign=signed out.flac -o out.raw; cmp out.raw a.raw");
+}
+
 TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
 {
     folder.Run(
