@@ -13,6 +13,7 @@
 struct QXConversionEntry {
     QXConvertSource convertFrom;
     XFileName urlTo;                // empty: the encoder writes no file
+    XFileName newPath;              // of the source, if the encoder moves it
     XStrList ownFiles;              // what it makes then, as planned: pieces, or the image of a CD
     size_t encoder = 0;             // index in QXConversionSpec::encoders
     ReplaceableFiles replaceable;   // existing files that the user agreed to replace

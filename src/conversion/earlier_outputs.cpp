@@ -103,6 +103,18 @@ bool EarlierOutputs::MayBeMoved(const XStr &output, const XStr &file) const
            size > 0 && GetFileSize(file) == size && !FileExists(output);
 }
 
+void EarlierOutputs::Rename(const std::map<XStr, XStr> &newPaths)
+{
+    std::map<XStr, Origin> origins;
+    for (auto &[path, origin] : origins_) {
+        if (const auto source = newPaths.find(origin.Source); source != newPaths.end())
+            origin = {source->second, FindInode(source->second), origin.Pattern, origin.Run, origin.Size};
+        const auto output = newPaths.find(path);
+        origins[output == newPaths.end() ? path : output->second] = origin;
+    }
+    origins_ = std::move(origins);
+}
+
 void EarlierOutputs::Write() const
 {
     XJSON::Array list;
@@ -144,9 +156,12 @@ void EarlierOutputs::Add(const QXConversionSpec &run, const VolumePaths &paths)
                                    [&](const XStr &output) { return outputs.MayBeMoved(output, path); });
     };
     std::set<XStr> deleted;
+    std::map<XStr, XStr> newPaths;
     for (const QXConversionEntry &entry : run.entries)
         if (const XStr &source = entry.convertFrom.urlForConversion(); !FileExists(source)) {
-            if (entry.isDone)   // otherwise, the user may have renamed its folder meanwhile
+            if (!entry.newPath.IsEmpty() && FileExists(entry.newPath))
+                newPaths[source] = entry.newPath;
+            else if (entry.isDone)   // otherwise, the user may have renamed its folder meanwhile
                 deleted.insert(source);
         } else if (isRemembered(entry))
             remember(entry.urlTo, source, entry.encoder);
@@ -158,6 +173,7 @@ void EarlierOutputs::Add(const QXConversionSpec &run, const VolumePaths &paths)
             !path.IsEmpty() && source.concatURLs().IsEmpty() && original != path && FileExists(original) &&
             !isKnown(path, original, encoder))
             remember(path, original, encoder);
+    outputs.Rename(newPaths);
     std::erase_if(outputs.origins_, [&](const auto &output) {
         constexpr int64_t maxAge = int64_t(5) * 365 * 24 * 3600;
         return deleted.contains(output.second.Source) || output.second.Run + maxAge < now;

@@ -38,6 +38,8 @@ private:
         int64_t Size;   // of the output
     };
 
+    // Songs were moved by the program itself: sources, outputs, or both.
+    void Rename(const std::map<XStr, XStr> &newPaths);
     void Write() const;
 
     VolumePaths paths_;

@@ -217,6 +217,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         QXConversionEntry &entry = spec.entries.emplace_back();
         entry.convertFrom = std::move(planned.source2);
         entry.urlTo = std::move(planned.destination);
+        entry.newPath = std::move(planned.newPath);
         entry.ownFiles = std::move(planned.ownFiles);
         entry.replaceable = std::move(planned.existing);
         if (replacesFormerFiles && !planned.formerFile.IsEmpty()) {

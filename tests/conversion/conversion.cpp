@@ -1327,6 +1327,37 @@ TEST_F(Conversion, SkipsSongsThatWereMovedInTheOutputFolder)
     }
 }
 
+// "[Arrange Audio]" renames the originals, or the songs on a phone.
+TEST_F(Conversion, KnowsTheFilesOfSongsThatItHasArranged)
+{
+    files.Run("rm in/*; for i in 1 2; do sox -n in/$i.flac synth 5 sine 50-${i}000; "
+              "metaflac --set-tag=TITLE=T$i --set-tag=ALBUM=A in/$i.flac; done");
+    ZKTMultiEncEntry output, task;
+    output.encoder = L"FLAC";
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    output.fileNaming.dynamicFormat = L"[origfilename]";
+    task.encoder = L"[Arrange Audio]";
+    const auto run = [&](const char *folder, std::initializer_list<const char *> names,
+                         const ZKTMultiEncEntry &with) {
+        std::vector<SourceToConvert> sources;
+        for (const char *const name : names)
+            sources.push_back({QXConvertSource::withURL(PathOf(folder) + L"/" + PathFromOS(name))});
+        ZKTCheckFilenamesState state = CheckFileNames(sources, {with});
+        const size_t formerFiles = std::ranges::count_if(
+            state.entries, [](const ZKTCheckFileNamesEntry &entry) { return !entry.formerFile.IsEmpty(); });
+        EXPECT_TRUE(formerFiles > 0 || ConversionRun(state.takeSpec()).Wait());
+        return formerFiles;
+    };
+    EXPECT_EQ(run("in", {"1.flac", "2.flac"}, output), 0u);
+    task.encoderArgsV2.strArgs = L"-naming=[album]/[title] -root=" + PathOf("in");
+    EXPECT_EQ(run("in", {"1.flac", "2.flac"}, task), 0u);
+    EXPECT_EQ(run("in/A", {"T1.flac", "T2.flac"}, output), 2u);   // no further files without a question
+
+    task.encoderArgsV2.strArgs = L"-naming=[album]/New [title] -root=" + PathOf("out");
+    EXPECT_EQ(run("out", {"1.flac", "2.flac"}, task), 0u);
+    EXPECT_EQ(run("in/A", {"T1.flac", "T2.flac"}, output), 2u);
+}
+
 TEST_F(Conversion, KnowsTheMovedSongOfAPlaylistByItsLength)
 {
     files.Run(
