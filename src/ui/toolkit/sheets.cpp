@@ -9,6 +9,7 @@
 #include "ui/toolkit/theme.h"
 #include "ui/toolkit/window_placement.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QElapsedTimer>
@@ -79,11 +80,14 @@ bool isOtherWindowActive(const QWidget *widget)
 namespace
 {
 
-// Ignores keys that are still typed for another window, until there is a pause or a click.
+// Ignores keys that are still typed for another window, until there is a pause or a click. Within a window,
+// these are only the blanks of a text that press buttons.
 class TypingFilter : public QObject
 {
 public:
-    explicit TypingFilter(QWindow *window) : QObject(window)
+    enum Keys { AllKeys, BlanksOnButtons };
+
+    TypingFilter(QWindow *window, Keys ignored) : QObject(window), ignored_(ignored)
     {
         sinceLastKey_.start();
         window->installEventFilter(this);
@@ -96,9 +100,15 @@ private:
         const bool isKey = event->type() == QEvent::KeyPress;
         if (event->type() == QEvent::MouseButtonPress || (isKey && sinceLastKey_.restart() >= pauseMs))
             isOver_ = true;
-        return isKey && !isOver_;
+        return isKey && !isOver_ && (ignored_ == AllKeys || isBlankOnButton(static_cast<QKeyEvent *>(event)));
     }
 
+    static bool isBlankOnButton(const QKeyEvent *event)
+    {
+        return event->key() == Qt::Key_Space && qobject_cast<QAbstractButton *>(QApplication::focusWidget());
+    }
+
+    Keys ignored_;
     QElapsedTimer sinceLastKey_;
     bool isOver_ = false;
 };
@@ -122,7 +132,7 @@ static void openInBackground(QDialog *sheet, QWidget *window)
         },
         Qt::QueuedConnection);
     sheet->open();
-    new TypingFilter(sheet->windowHandle());
+    new TypingFilter(sheet->windowHandle(), TypingFilter::AllKeys);
 }
 
 void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int)> done)
@@ -152,10 +162,12 @@ void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int)> done)
                     sheet->activateWindow();
             },
             Qt::QueuedConnection);
-        if (isOtherWindowActive(window) || QGuiApplication::applicationState() != Qt::ApplicationActive)
+        if (isOtherWindowActive(window) || QGuiApplication::applicationState() != Qt::ApplicationActive) {
             openInBackground(sheet, window);
-        else
+        } else {
             sheet->open();
+            new TypingFilter(sheet->windowHandle(), TypingFilter::BlanksOnButtons);
+        }
     } else {
         sheet->setWindowModality(Qt::ApplicationModal);
         sheet->show();

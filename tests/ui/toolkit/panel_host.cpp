@@ -393,6 +393,22 @@ TEST(OptionsWindow, KeepsWhatAnotherWindowHasChangedMeanwhile)
     EXPECT_EQ(XRegistry::GetString(L"Other"), L"kept");
 }
 
+// The user types a text with blanks while a button has the focus. The first one opens the question.
+TEST(Sheets, IgnoreTheBlanksOfATextThatIsBeingTyped)
+{
+    QWidget window;
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    std::optional<bool> answer;
+    QDialog *const question = ask(&window, "Move 9 files?", {}, "Move", [&](bool yes) { answer = yes; });
+    ASSERT_TRUE(waitUntil([&] { return question->isActiveWindow(); }));
+    for (const char letter : std::string("album title"))
+        QTest::keyClick(question->windowHandle(), letter);
+    EXPECT_EQ(answer, std::nullopt);
+    QTest::keyClick(question->windowHandle(), Qt::Key_Return);
+    EXPECT_EQ(answer, true);
+}
+
 // The user types in another window, and then presses Return there.
 TEST(Sheets, IgnoreWhatIsTypedWhileTheyOpenInTheBackground)
 {
