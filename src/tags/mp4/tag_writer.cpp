@@ -45,6 +45,15 @@ static void UpdateUdta(XFile &file, ByteView udta, ByteView movieMeta, const MP4
     }
 }
 
+// Other boxes with this name, for example those with an ID3 tag, stay as they are.
+static bool HasItemList(ByteView movieMeta)
+{
+    memory_reader reader(movieMeta);
+    Box meta;
+    return BoxWalker(reader, 0, movieMeta.size()).Next(meta) &&
+           !FindChild(ChildrenOfMeta(movieMeta, meta), "ilst"_box).empty();
+}
+
 static ItemList ReadAllTags(ByteView udta, ByteView movieMeta, const MP4TagOptions &options,
                             const STNStdReport &report)
 {
@@ -78,7 +87,8 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
         StdReportDebug(L"Writing ID Tags to m4a:" + tags.ToDebugText(), report, "WriteTheseTags");
         const TagEdit edit{old.Tags, tags};
         const XMem others = CollectOtherUdtaChildren(udta, !strip, edit);
-        movieMeta = CollectOtherUdtaChildren(movieMeta, !strip, edit);
+        if (HasItemList(movieMeta))
+            movieMeta = CollectOtherUdtaChildren(movieMeta, !strip, edit);
         for (const XStr &field : old.FieldsInPlace)
             if (edit.Keeps(field))
                 tags.RemoveByName(field);

@@ -4,6 +4,7 @@
 #include "support/scratch_folder.h"
 #include "tags/mp4/encoder_info.h"
 #include "tags/mp4/item_table.h"
+#include "tags/mp4/moov_update.h"
 #include "tags/mp4/mp4file.h"
 #include "tags/mp4/tag_writer.h"
 
@@ -400,6 +401,32 @@ open('file.m4a', 'wb').write(file[:start] + box(b'moov', children, meta))
     EXPECT_THAT(folder.Run("ffprobe -v error -show_entries format_tags file.m4a"),
                 testing::AllOf(testing::HasSubstr("quicktime.model=Phone"),
                                testing::Not(testing::HasSubstr("=Old"))));
+}
+
+TEST_F(MP4Items, KeepAnID3TagBesideThem)
+{
+    membuffer meta;
+    meta.WriteBox("meta"_box, [&] {
+        meta.WriteU32BE(0);
+        meta.WriteBox("hdlr"_box, [&] {
+            meta.WriteZeros(8);
+            meta.WriteText("ID32");
+            meta.WriteZeros(13);
+        });
+        meta.WriteBox("ID32"_box, [&] { meta.WriteText("any data"); });
+    });
+    XFile file;
+    ASSERT_TRUE(file.OpenUpdateMedia(path));
+    UpdateUdtaInPlace(file, {}, meta.Bytes);
+    ASSERT_TRUE(file.Close());
+    NTag tags;
+    tags.Add(L"Title", L"New");
+    ASSERT_TRUE(MergeFileTags(path, tags, {}, {}));
+    const XMem bytes = folder.Read("file.m4a");
+    memory_reader reader(bytes);
+    XMem kept;
+    EXPECT_FALSE(extract_udta(reader, &kept).empty());
+    EXPECT_EQ(kept, meta.Bytes);
 }
 
 TEST_F(MP4Items, KeepTextsInFurtherLanguages)
