@@ -71,8 +71,10 @@ TEST_F(Disc, ChecksTheHiddenTrackIfItHoldsSound)
     disc.Seed = 0;
     Insert();
     EXPECT_THAT(Describe(*ReadDisc()), ElementsAre("0/1:0-300", "1/1:300-450 x"));
-    drives.Attach(0, "unreadable=299-300");
-    EXPECT_THAT(Describe(*ReadDisc()), ElementsAre("0/1:0-300 x", "1/1:300-450 x"));
+    for (const char *scratch : {"unreadable=0-1", "unreadable=299-300"}) {
+        drives.Attach(0, scratch);
+        EXPECT_THAT(Describe(*ReadDisc()), ElementsAre("0/1:0-300 x", "1/1:300-450 x"));
+    }
 }
 
 TEST_F(Disc, FindsGapsIndexesAndCodes)

@@ -6,6 +6,7 @@
 #include "core/settings/settings.h"
 
 #include <algorithm>
+#include <array>
 
 namespace
 {
@@ -24,8 +25,12 @@ bool HasHiddenTrack(clCDDA &drive, const TOC &toc)
     if (first.IsData() || first.TrackNumber != 1 || first.GetAddress() < MinHiddenTrackFrames ||
         XRegistry::GetDWORD(L"PreventHTOA") != 0)
         return false;
-    uint8_t samples[CDBytesPerFrame];
-    return drive.ReadFrames({0, 1}, samples) == clCDDA::ReadStatus::Done;
+    // Not every drive can read this part. A scratch is only in some places.
+    const auto middle = static_cast<int32_t>(first.GetAddress() / 2);
+    return std::ranges::any_of(std::array{0, middle}, [&](int32_t frame) {
+        uint8_t samples[CDBytesPerFrame];
+        return drive.ReadFrames({frame, frame + 1}, samples) == clCDDA::ReadStatus::Done;
+    });
 }
 
 // Many discs begin with some seconds of silence, which nobody wants as a track.
