@@ -133,6 +133,17 @@ bool IsBetter(const XStr &earlierResult, const RippedAudio &audio, const TrackRe
            read.CRC != audio.CRC;
 }
 
+// Whether the earlier rip got other audio, and both only read once, so that any of them may have faults.
+bool AreBothUnconfirmed(const XStr &earlierResult, const RippedAudio &audio, const TrackReadResult &read)
+{
+    const auto isUnconfirmed = [](const RipResult &result) {
+        return result.Secure == SecureStatus::None && !result.IsVerified();
+    };
+    const RipResult earlier = ParseRipResultText(earlierResult);
+    return isUnconfirmed(earlier) && !earlier.IsUnreliable() && isUnconfirmed(read.Result) &&
+           !read.HasUnreadFrames && audio.CRC != 0 && audio.CRC != read.CRC;
+}
+
 // Whether the read offset may have shifted the audio, unlike that of the earlier file. If it is set, the disc
 // can also be of another pressing. But one that was exact in another drive should be so in this one, too.
 bool MayBeShifted(const STTrackEncoder &output, const TrackReadResult &read, const XStr &reader,
@@ -182,6 +193,10 @@ XStr ExplainKeptFile(const STTrackEncoder &output, const TrackReadResult &read)
                 L". So the earlier file ";
     } else if (read.HasUnreadFrames && output.EarlierAudio.IsWhole) {
         text = L"The earlier rip could read places that can't be read any more, so its file ";
+    } else if (AreBothUnconfirmed(*output.EarlierResult, output.EarlierAudio, read)) {
+        text =
+            L"This rip may have faults. The earlier one got other audio, but also read the track only once. "
+            L"Its file ";
     } else {
         text = faultyFrames > 0 ? L"This rip has more faults than the earlier one, so the earlier file "
                                 : L"This rip may have faults. The earlier one had found none, so its file ";
@@ -444,6 +459,11 @@ bool DiscRip::Accept(TrackReadResult &read)
         AddError(faults);
         for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)
             rip_.Journal.AddFault(output, faults);
+    } else if (GetsOtherAudio(read)) {
+        AddError(
+            L"This rip got other audio than the earlier one, and both read the track only once. So it may "
+            L"have audible faults." +
+            ExplainRepair(read));
     }
     ReportBetterFiles(read);
     return true;
@@ -474,7 +494,8 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
         const XStr line =
             isShifted ? ExplainKeptFileOfShiftedRip(lacksOffset_) : ExplainKeptFile(output, read);
         ++kept;
-        faultless += output.EarlierAudio.FaultyFrames == 0;
+        faultless += output.EarlierAudio.FaultyFrames == 0 &&
+                     (isShifted || !AreBothUnconfirmed(*output.EarlierResult, output.EarlierAudio, read));
         job.KeepEarlierFile();
         STErrorInfo information{output.Encoder, track.Name(), file, {line.c_str()}};
         information.KeptEarlierFile = true;
@@ -486,13 +507,27 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
     return faultless == rippedFiles_.size();
 }
 
+// Whether the audio differs from that of all earlier rips although nothing speaks for one of them.
+bool DiscRip::GetsOtherAudio(const TrackReadResult &read) const
+{
+    const XStr reader = DescribeReader(rip_);
+    const std::vector<RippedFile> &earlier = current_->Record.EarlierRips;
+    return std::ranges::any_of(earlier,
+                               [&](const RippedFile &file) {
+                                   return file.Result && ReadAlike(file.Audio.Reader, reader) &&
+                                          AreBothUnconfirmed(*file.Result, file.Audio, read);
+                               }) &&
+           std::ranges::none_of(earlier, [&](const RippedFile &file) { return file.Audio.CRC == read.CRC; });
+}
+
 // After a correction, the earlier file stays beside the new one, and the user would delete it as outdated.
 void DiscRip::ReportBetterFiles(const TrackReadResult &read)
 {
     const XStr reader = DescribeReader(rip_);
     for (const STTrackEncoder &output : current_->Record.lstTrackEncoders) {
         const auto better = std::ranges::find_if(output.RemainingFiles, [&](const RippedFile &file) {
-            return file.Result && IsBetter(*file.Result, file.Audio, read, reader);
+            return file.Result && IsBetter(*file.Result, file.Audio, read, reader) &&
+                   !AreBothUnconfirmed(*file.Result, file.Audio, read);
         });
         if (!output.KeepsEarlierFile && better != output.RemainingFiles.end())
             AddError(L"The file of an earlier rip is better: '" + better->Path +
@@ -523,9 +558,13 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
                         .HasUnmendedGaps = readResult.HasUnmendedGaps,
                         .IsWhole = !readResult.HasUnreadFrames};
     if (std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)) {
-        // The window marks the track according to the file that it has.
+        // The window marks the track according to the file that it has. If nothing confirms that one, either,
+        // the track still has to be ripped again.
         const STTrackEncoder &kept = track.lstTrackEncoders[0];
-        track.MetaData.SetValue(L"CorrivexResult", *kept.EarlierResult);
+        track.MetaData.SetValue(L"CorrivexResult",
+                                AreBothUnconfirmed(*kept.EarlierResult, kept.EarlierAudio, readResult)
+                                    ? MakeRipResultText(readResult.Result, readResult.MatchedChecksum)
+                                    : *kept.EarlierResult);
         if (kept.EarlierAudio.CRC != 0)
             track.MetaData.SetValue(L"_CRC", XStr::Hex32(kept.EarlierAudio.CRC));
         return;

@@ -29,6 +29,7 @@ private:
     void WriteSilentGap();
     bool Accept(TrackReadResult &read);
     bool KeepBetterFiles(const TrackReadResult &read);
+    bool GetsOtherAudio(const TrackReadResult &read) const;
     void ReportBetterFiles(const TrackReadResult &read);
     bool FindHDCD();
     void StoreResult(const TrackReadResult &readResult, bool accepted);

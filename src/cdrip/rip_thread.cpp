@@ -30,8 +30,8 @@ static bool KeepsEarlierResults(const STCDTrack &track)
 {
     return track.Status == TrackStatus::Idle && !track.WasLeftOut() && !track.EarlierResults.Tags.empty() &&
            std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::WasWritten) &&
-           (track.EarlierResults.Contains(L"_RipError") || track.EarlierFile.IsEmpty() ||
-            FileExists(track.EarlierFile));
+           (track.EarlierResults.Contains(L"_RipError") || track.EarlierRips.empty() ||
+            track.EarlierRips[0].Path.IsEmpty() || FileExists(track.EarlierRips[0].Path));
 }
 
 // Called before earlier results are restored, since those can be about another format.

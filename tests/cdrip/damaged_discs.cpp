@@ -294,6 +294,35 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
     EXPECT_EQ(burst.Result(2), "");
 }
 
+// Nothing tells which of two readings is right, but one of them is wrong.
+TEST_F(DamagedDisc, NamesTracksThatTwoSingleReadingsGetDifferently)
+{
+    Insert();
+    RippedFile other;
+    other.Result = L"";
+    other.Audio = {0, 1, L"SIMULATE_-_CD-ROM+0"};
+    RippedFile same = other;
+    for (const RippingMethod method : {Burst, PlayerEmulation, Secure}) {
+        SetMethod(method);
+        Ripper ripper(0, out);
+        ripper.Track(1).EarlierRips = {other};
+        EXPECT_TRUE(ripper.Run());
+        same.Audio = ripper.Track(1).lstTrackEncoders[0].Audio;
+        EXPECT_EQ(ripper.Errors(),
+                  method == Secure
+                      ? ""
+                      : "Track 2: This rip got other audio than the earlier one, and both read the "
+                        "track only once. So it may have audible faults. To repair them, clean the "
+                        "disc and rip the track again with the method Secure (Options > Ripping "
+                        "Method).\n");
+    }
+    SetMethod(Burst);
+    Ripper confirmed(0, out);
+    confirmed.Track(1).EarlierRips = {same, other};
+    EXPECT_TRUE(confirmed.Run());
+    EXPECT_EQ(confirmed.Errors(), "");
+}
+
 // Lossy audio can only be recognised once a rip has kept the unchanged file.
 TEST_F(DamagedDisc, ReplacesNoBetterFileWhoseTagsWereEdited)
 {

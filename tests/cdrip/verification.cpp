@@ -106,6 +106,13 @@ TEST_F(DiscInCorrivex, KeepsAFileOfBurstIfAllOthersDifferFromNewAudio)
         again.SetEarlierRip(2, L"", {0, crc});
         again.Run();
         EXPECT_EQ(again.Track(2).lstTrackEncoders[0].KeepsEarlierFile, crc == 1);
+        EXPECT_THAT(again.Errors(),
+                    HasSubstr(crc == 1 ? "Track 3: The earlier file was kept. It may have audible "
+                                         "faults, too. To repair them, clean the disc and rip the "
+                                         "track again with the method Secure"
+                                       : "Track 3: Differs from the rips in Corrivex."));
+        EXPECT_THAT(again.Result(2), testing::StartsWith("Corrivex: Inaccurate"))
+            << "which selects it for repair";
     }
 }
 

@@ -175,7 +175,7 @@ struct STCDTrack {
     // What the previous rip left, set when the track is queued. The results are restored if this rip writes
     // no file, and the earlier one is still there or had failed.
     NTag EarlierResults;
-    XFileName EarlierFile;   // empty if there was none, or only an image of the disc
+    std::vector<RippedFile> EarlierRips;   // in all formats and folders, the newest first
 
     std::atomic<TrackStatus> Status = TrackStatus::Idle;
     std::atomic<bool> RippingOrRipped = false;          // set when the track is queued

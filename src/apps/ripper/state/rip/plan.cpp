@@ -759,7 +759,7 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
         const std::vector<RippedFile> files = disc.rippedFilesOf(*disc.tracks()[entry.userData]);
         if (track.Status != TrackStatus::Queued) {
             queueTrack(track);
-            track.EarlierFile = files.empty() ? XStr() : files[0].Path;
+            track.EarlierRips = files;
         }
         const ZKTMultiEncEntry &output = state.encoders[entry.encoder];
         DSPChain effects = output.dspEffects;
