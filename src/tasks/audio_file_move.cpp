@@ -34,22 +34,26 @@ std::vector<XStr> ListPictures(const XStr &folder, const XListElementValue &opti
     return pictures;
 }
 
-void ReportPicture(const XStr &picture, const XStr &path, int error, const STNStdReport &report)
+void ReportStayingFile(const XStr &file, const XStr &path, int error, const STNStdReport &report)
 {
     StdReportInfo(error == EEXIST
-                      ? L"'" + picture + L"' stays where it is: '" + path + L"' is another picture."
-                      : L"Could not move '" + picture + L"' to '" + path + L"' : " + GetErrnoText(error),
+                      ? L"'" + file + L"' stays where it is: '" + path + L"' is another file."
+                      : L"Could not move '" + file + L"' to '" + path + L"' : " + GetErrnoText(error),
                   report);
 }
 
-// A picture with the name of the audio file gets that file's new name.
-void MovePicture(const XStr &source, const XStr &target, const XListElementValue &options,
-                 const STNStdReport &report)
+// A picture with the name of the audio file gets that file's new name. So do its lyrics, which players find
+// by the name only.
+void MoveNamesakes(const XStr &source, const XStr &target, const XListElementValue &options,
+                   const STNStdReport &report)
 {
-    for (const XStr &picture : ListPictures(GetParentFolder(source), options, false)) {
-        const XStr path = RemoveFileExtension(target) + GetFileExtension(picture).Lower();
-        if (GetFileTitle(picture).Equals(GetFileTitle(source), true) && !MoveFile(picture, path))
-            ReportPicture(picture, path, errno, report);
+    std::vector<XStr> files = ListPictures(GetParentFolder(source), options, false);
+    if (const XStr lyrics = RemoveFileExtension(source) + L".lrc"; FileExists(lyrics))
+        files.push_back(lyrics);
+    for (const XStr &file : files) {
+        const XStr path = RemoveFileExtension(target) + GetFileExtension(file).Lower();
+        if (GetFileTitle(file).Equals(GetFileTitle(source), true) && !MoveFile(file, path))
+            ReportStayingFile(file, path, errno, report);
     }
 }
 
@@ -96,7 +100,7 @@ bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementVal
         files.push_back({FindCorrectionFile(source), GetCorrectionPath(target)});
     if (!CreateFolderAndPlace(files, replaceable))
         return false;
-    MovePicture(source, target, options, report);
+    MoveNamesakes(source, target, options, report);
     if (options.Contains(L"rmvemptyfolders"))
         RemoveEmptiedFolders(GetParentFolder(source));
     return true;
@@ -111,7 +115,7 @@ void CopyAlbumPictures(const XStr &oldFolder, const XStr &newFolder, const XList
             continue;
         const int error = errno;
         if (!HaveSameContents(picture, path))
-            ReportPicture(picture, path, error, report);
+            ReportStayingFile(picture, path, error, report);
     }
 }
 

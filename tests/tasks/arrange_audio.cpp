@@ -42,11 +42,12 @@ TEST_F(ArrangeAudio, MovesFilesToPathsFromTheirTags)
     EXPECT_EQ(Files(), "in/album\nin/album/.DS_Store\nin/album/other.jpg\nsorted/AC-DC\n"
                        "sorted/AC-DC/AC-DC - .Live - 03 - What\uFF1F.flac\n"
                        "sorted/AC-DC/AC-DC - .Live - 03 - What\uFF1F.jpg\nsorted/AC-DC/Cover.JPG\n");
-    folder_.Run("cmp song sorted/AC-DC/*.flac; cp song in/album/again.flac; rm in/album/other.jpg");
+    folder_.Run("cmp song sorted/AC-DC/*.flac; cp song in/album/again.flac; rm in/album/other.jpg; "
+                "echo la > in/album/again.lrc");
 
     // Without a mood, the file keeps its name. Its old folder contains only .DS_Store now, and is removed.
     EXPECT_EQ(Arrange("in/album/again.flac", "-naming=[album]/[mood] -rmvemptyfolders"), "");
-    folder_.Run("cmp song sorted/Live/again.flac; ! test -e in");
+    folder_.Run("cmp song sorted/Live/again.flac; grep -q la sorted/Live/again.lrc; ! test -e in");
 }
 
 TEST_F(ArrangeAudio, LeavesNoHyphensForMissingTags)
