@@ -64,6 +64,13 @@ NTag FieldsOf(const TagRecord &record)
         if (!name.IsEmpty() && !values.IsEmpty() && !numberNames.Find(name))
             fields.AddValues(name, values);
     }
+    std::map<XStr, XStrList> nestedValues;
+    record.ForEachNested([&nestedValues](const SimpleTagRecord &nested) {
+        if (!nested.Value.IsEmpty())
+            nestedValues[nested.Name].Add(nested.Value);
+    });
+    for (const auto &[name, values] : nestedValues)
+        fields.AddValues(name, values);
     if (STInternalTag *const rating = fields.Find(L"RATING"))
         rating->Value = ReadRating(rating->Value);   // earlier versions of this program have written 0 to 10
     UseFieldNames(fields);
@@ -133,14 +140,15 @@ XStrList FindNamesInFile(const TagRecord &record, const XStr &field)
 void SetField(TagRecord &record, const STInternalTag &element)
 {
     const XStr &field = element.Name, &value = element.Value;
+    record.RemoveNested(field);
     const XStrList old = FindNamesInFile(record, field);
     const XStr name = old.IsEmpty() ? NewInternalName(field, record.IsFromFFmpeg) : old[0];
     for (const XStr &other : old)
         if (value.IsEmpty() || other != name)
-            record.GlobalTags.erase(other);
+            record.SetValues(other, {});
     const NumberTag *const row = FindNumberTag(field);
     if (row && value.IsEmpty())
-        record.GlobalTags.erase(row->Total);
+        record.SetValues(row->Total, {});
     else if (row)
         SetNumber(record, *row, name, value);
     else if (IsTempoField(field) && !value.IsEmpty())

@@ -1,5 +1,7 @@
 #include "tags/matroska/tag_record.h"
 
+#include "tags/common_names.h"
+
 #include <algorithm>
 
 using EBML::Element;
@@ -19,6 +21,8 @@ struct TagName {
     uint64_t Level;
 };
 
+constexpr wchar_t EditionTitle[] = L"EDITION", CollectionTitle[] = L"COLLECTION";
+
 constexpr TagName TagNameMap[] = {
     {L"ALBUM", L"TITLE", AlbumLevel},
     {L"TITLE", L"TITLE", TrackLevel},
@@ -34,9 +38,12 @@ constexpr TagName TagNameMap[] = {
     {L"REPLAYGAIN_ALBUM_PEAK", L"REPLAYGAIN_PEAK", AlbumLevel},
 };
 
-// Returns the first entry for this name with the nearest level. A part is a disc of the album.
+// Returns the first entry for this name with the nearest level. A part is a disc of the album. Its box set or
+// series has a title of its own.
 XStr LookupInternalName(const XStr &name, uint64_t level, bool hasParts)
 {
+    if (level > AlbumLevel && name == L"TITLE")
+        return level > EditionLevel ? CollectionTitle : EditionTitle;
     if (level == PartLevel)
         return name == L"TITLE" ? L"DISCSUBTITLE" : LookupInternalName(name, AlbumLevel, false);
     if (level == AlbumLevel && hasParts && name == L"TOTAL_PARTS")
@@ -110,22 +117,52 @@ Targets ReadTargets(const EBML::Reader &reader, const Element &tag)
     return targets;
 }
 
-void ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, const Targets &targets,
-                   TagRecord &record)
+// Reads a tag with those nested in it. The name of a nested one contains that of its parent.
+SimpleTagRecord ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, const Targets &targets,
+                              const XStr &parent = L"")
 {
-    XStr name;
-    std::optional<XStr> value;
+    constexpr int64_t maxNameLength = 100;   // also limits the depth, and the memory for damaged files
+    SimpleTagRecord record;
+    std::vector<Element> nested;
+    int valueCount = 0;
     reader.ForEachChild(simpleTag, [&](const Element &child) {
-        if (child.Id == Id::TagName) {
-            name = XStr::FromUTF8(reader.ReadUTF8(child)).Upper();
-        } else if (child.Id == Id::TagString) {
-            if (value)
-                throw EBML::ParseError();
-            value = XStr::FromUTF8(reader.ReadUTF8(child));
-        }
+        if (child.Id == Id::SimpleTag)
+            return nested.push_back(child);
+        EBML::AppendBytes(record.Data, reader.ReadElement(child));
+        if (child.Id == Id::TagName)
+            record.Name = XStr::FromUTF8(reader.ReadUTF8(child)).Upper();
+        if (child.Id == Id::TagString)
+            record.Value = XStr::FromUTF8(reader.ReadUTF8(child));
+        valueCount += child.Id == Id::TagString;
     });
-    record.GlobalTags[value ? LookupInternalName(name, *targets.Level, targets.HaveParts) : XStr()].push_back(
-        {name, value.value_or(XStr()), targets.Element, reader.ReadElement(simpleTag)});
+    if (valueCount > 1 || parent.Length() > maxNameLength)
+        throw EBML::ParseError();
+    if (!parent.IsEmpty())
+        record.Name = record.Name == L"SORT_WITH" ? parent + L"SORT" : parent + L"/" + record.Name;
+    const XStr name =
+        parent.IsEmpty() ? LookupInternalName(record.Name, *targets.Level, targets.HaveParts) : record.Name;
+    for (const Element &child : nested)
+        if (child.DataSize() > 0)
+            record.Nested.push_back(ReadSimpleTag(reader, child, targets, name));
+    return record;
+}
+
+void AddSimpleTag(const EBML::Reader &reader, const Element &simpleTag, const Targets &targets,
+                  TagRecord &record)
+{
+    SimpleTagRecord read = ReadSimpleTag(reader, simpleTag, targets);
+    read.Targets = targets.Element;
+    const bool hasText = reader.FindChild(simpleTag, Id::TagString).has_value();
+    record.GlobalTags[hasText ? LookupInternalName(read.Name, *targets.Level, targets.HaveParts) : XStr()]
+        .push_back(std::move(read));
+}
+
+void AppendSimpleTag(XMem &out, const SimpleTagRecord &record)
+{
+    XMem data = record.Data;
+    for (const SimpleTagRecord &nested : record.Nested)
+        AppendSimpleTag(data, nested);
+    EBML::AppendElement(out, Id::SimpleTag, data);
 }
 
 void ForEachTag(const Segment &segment, const std::function<void(const Element &, const Targets &)> &visit)
@@ -180,7 +217,7 @@ void AddTagsOfTrack(const TagRecord &tags, TagRecord &record)
             continue;
         for (const SimpleTagRecord &simpleTag : simpleTags) {
             XMem data = simpleTag.Targets;
-            EBML::AppendBytes(data, simpleTag.Element);
+            AppendSimpleTag(data, simpleTag);
             EBML::AppendElement(record.BoundTags, Id::Tag, data);
         }
     }
@@ -205,10 +242,16 @@ TagRecord ReadTags(const Segment &segment, uint64_t defaultLevel)
         targets.HaveParts = haveParts;
         reader.ForEachChild(tag, [&](const Element &child) {
             if (child.Id == Id::SimpleTag && child.DataSize() > 0)
-                ReadSimpleTag(reader, child, targets, isOfTrack ? ofTrack : record);
+                AddSimpleTag(reader, child, targets, isOfTrack ? ofTrack : record);
         });
     });
     AddTagsOfTrack(ofTrack, record);
+    for (const wchar_t *title : {EditionTitle, CollectionTitle})
+        if (!record.GlobalTags.contains(L"ALBUM"))   // some programs write that of the album there
+            if (auto node = record.GlobalTags.extract(title)) {
+                node.key() = L"ALBUM";
+                record.GlobalTags.insert(std::move(node));
+            }
     const bool hasFields =
         std::ranges::any_of(ofTrack.GlobalTags, [](const auto &entry) { return IsField(entry.first); });
     const bool hasEncoder = ofTrack.GlobalTags.contains(L"ENCODER");   // the only tag of some songs
@@ -244,13 +287,11 @@ bool HasOtherLevels(const Segment &segment)
 
 SimpleTagRecord MakeSimpleTag(const XStr &name, const XMem &targets, const XStr &value)
 {
-    XMem data;
-    EBML::AppendString(data, Id::TagName, name.ToUTF8());
-    EBML::AppendString(data, Id::TagString, value.ToUTF8());
-    EBML::AppendString(data, Id::TagLanguage, "und");
-    EBML::AppendUInt(data, Id::TagDefault, 1);
-    SimpleTagRecord record = {name, value, targets, {}};
-    EBML::AppendElement(record.Element, Id::SimpleTag, data);
+    SimpleTagRecord record = {name, value, targets, {}, {}};
+    EBML::AppendString(record.Data, Id::TagName, name.ToUTF8());
+    EBML::AppendString(record.Data, Id::TagString, value.ToUTF8());
+    EBML::AppendString(record.Data, Id::TagLanguage, "und");
+    EBML::AppendUInt(record.Data, Id::TagDefault, 1);
     return record;
 }
 
@@ -263,6 +304,38 @@ XStrList TagRecord::ValuesOf(const XStr &internalName) const
         for (const SimpleTagRecord &simpleTag : found->second)
             values.Add(simpleTag.Value);
     return values;
+}
+
+static void VisitNested(const SimpleTagRecord &parent,
+                        const std::function<void(const SimpleTagRecord &)> &visit)
+{
+    for (const SimpleTagRecord &nested : parent.Nested) {
+        visit(nested);
+        VisitNested(nested, visit);
+    }
+}
+
+void TagRecord::ForEachNested(const std::function<void(const SimpleTagRecord &)> &visit) const
+{
+    for (const auto &[name, simpleTags] : GlobalTags)
+        for (const SimpleTagRecord &simpleTag : simpleTags)
+            VisitNested(simpleTag, visit);
+}
+
+static void RemoveNestedOf(SimpleTagRecord &parent, const XStr &field)
+{
+    std::erase_if(parent.Nested, [&field](const SimpleTagRecord &nested) {
+        return !FindNamesOfField({nested.Name.c_str()}, field).IsEmpty();
+    });
+    for (SimpleTagRecord &nested : parent.Nested)
+        RemoveNestedOf(nested, field);
+}
+
+void TagRecord::RemoveNested(const XStr &field)
+{
+    for (auto &[name, simpleTags] : GlobalTags)
+        for (SimpleTagRecord &simpleTag : simpleTags)
+            RemoveNestedOf(simpleTag, field);
 }
 
 void TagRecord::SetValues(const XStr &internalName, const XStrList &values)
@@ -286,6 +359,13 @@ void TagRecord::SetValues(const XStr &internalName, const XStrList &values)
         GlobalTags[internalName].push_back(unchanged == old.end() ? MakeSimpleTag(name, targets, value)
                                                                   : *unchanged);
     }
+    for (const SimpleTagRecord &simpleTag : old)
+        if (!values.Find(simpleTag.Value))
+            VisitNested(simpleTag, [this](const SimpleTagRecord &nested) {
+                if (!nested.Value.IsEmpty())
+                    GlobalTags[nested.Name].push_back(
+                        MakeSimpleTag(nested.Name, MakeTargets(TrackLevel), nested.Value));
+            });
 }
 
 // A Tag without a level belongs to the album. In files written by ffmpeg it belongs to the track: otherwise
@@ -308,7 +388,7 @@ XMem SerializeTagRecord(const TagRecord &record)
         for (const SimpleTagRecord &simpleTag : simpleTags) {
             if (tags.empty() || tags.back().first != simpleTag.Targets)
                 tags.emplace_back(simpleTag.Targets, simpleTag.Targets);
-            EBML::AppendBytes(tags.back().second, simpleTag.Element);
+            AppendSimpleTag(tags.back().second, simpleTag);
         }
     }
     XMem data;

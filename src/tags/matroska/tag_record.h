@@ -7,10 +7,11 @@ namespace Matroska
 {
 
 struct SimpleTagRecord {
-    XStr Name;   // name in the file
+    XStr Name;   // name in the file; for nested tags the internal name: ARTISTSORT, ARTIST/INSTRUMENTS
     XStr Value;
-    XMem Targets;   // the Targets element, which contains the level
-    XMem Element;   // the complete element with its language and other data
+    XMem Targets;                          // the Targets element, which contains the level
+    XMem Data;                             // the name, the value, their language and other data
+    std::vector<SimpleTagRecord> Nested;   // describe the value, such as the sort name of an artist
 
     bool operator==(const SimpleTagRecord &) const = default;
 };
@@ -31,8 +32,10 @@ struct TagRecord {
     bool IsFromFFmpeg = false;
 
     XStrList ValuesOf(const XStr &internalName) const;
+    void ForEachNested(const std::function<void(const SimpleTagRecord &)> &visit) const;
+    void RemoveNested(const XStr &field);
     // Sets the values of a field. Unchanged values keep their language and other data. New values get the
-    // name and level of the old ones.
+    // name and level of the old ones. What was nested in those becomes a tag of its own.
     void SetValues(const XStr &internalName, const XStrList &values);
 
     bool operator==(const TagRecord &) const = default;

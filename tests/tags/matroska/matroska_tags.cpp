@@ -239,6 +239,48 @@ TEST(MatroskaTags, TakeAPartForADiscOfTheAlbum)
         EXPECT_EQ(tags.GetValue(field), value) << XStr(field).ToUTF8();
 }
 
+// If the file names no album, one of those titles is that of the album.
+TEST(MatroskaTags, TellTheTitleOfABoxSetFromThatOfTheAlbum)
+{
+    for (const auto &[levels, album, box] :
+         {std::tuple("70 60 50", L"T50", L"T60 T70"), {"60 30", L"T60", L" "}}) {
+        const MatroskaFolder folder(
+            "for i in " + std::string(levels) +
+            "; do echo \"<Tag><Targets><TargetTypeValue>$i</TargetTypeValue></Targets>"
+            "<Simple><Name>TITLE</Name><String>T$i</String></Simple></Tag>\"; done | "
+            "sed '1i<Tags>\n$a</Tags>' > tags.xml;" +
+            MkvMerge);
+        const NTag tags = folder.ReadTags();
+        EXPECT_EQ(tags.GetValue(L"Album"), album);
+        EXPECT_EQ(tags.GetValue(L"Edition") + L" " + tags.GetValue(L"Collection"), box);
+    }
+}
+
+// Sort names and the like are nested in the tags that they describe. Edits keep them, wherever they can.
+TEST(MatroskaTags, MayBeNested)
+{
+    const MatroskaFolder folder(
+        "nested() { echo \"<Simple><Name>$1</Name>$2</Simple>\"; };"
+        "artist() { nested ARTIST \"<String>$1</String>$(nested SORT_WITH \"<String>$2</String>\")\"; };"
+        "echo \"<Tags><Tag><Targets><TargetTypeValue>30</TargetTypeValue></Targets>$(artist 'The A' 'A, The')"
+        "$(artist 'The B' 'B, The')$(nested ORIGINAL \"$(artist 'Joe C' 'C, Joe')\")</Tag></Tags>\" "
+        ">tags.xml;" +
+        MkvMerge);
+    const auto expectSortNames = [&folder](const XStr &artists) {
+        const NTag tags = folder.ReadTags();
+        EXPECT_EQ(tags.GetValue(L"Artist Sort"), artists);
+        EXPECT_EQ(tags.GetValue(L"Original Artist"), L"Joe C");
+        EXPECT_EQ(tags.GetValue(L"ORIGINAL/ARTISTSORT"), L"C, Joe");
+    };
+    expectSortNames(L"A, The\rB, The");
+    ASSERT_TRUE(folder.Set(L"Genre", L"New"));
+    EXPECT_THAT(folder.Run("mkvextract a.mka tags - | grep -c SORT_WITH"), "3\n");
+    ASSERT_TRUE(folder.Set(L"Artist", L"The B"));
+    expectSortNames(L"A, The\rB, The");
+    ASSERT_TRUE(folder.Set(L"Artist Sort", L"B"));
+    expectSortNames(L"B");
+}
+
 // An edit keeps that name, without which ffmpeg would take the title of the album for that of the song.
 TEST(MatroskaTags, MayHaveOnlyTheNameOfTheirLevel)
 {
