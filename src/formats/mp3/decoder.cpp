@@ -4,6 +4,7 @@
 #include "formats/mp3/playlist_redirects.h"
 #include "formats/mp3/properties.h"
 #include "formats/mp3/tags.h"
+#include "tags/common_names.h"
 #include "tags/id3/frames.h"
 
 #include <algorithm>
@@ -137,12 +138,26 @@ bool clDecoder_MP3::ReadHeader()
 void clDecoder_MP3::ReadTags(NTag &tags, XStr &kinds)
 {
     id3Overrides_ = WithMP3Settings(id3Overrides_);
-    if (input_.CanSeek())
-        return AddTagsAround(tags, kinds);
+    if (input_.CanSeek()) {
+        AddTagsAround(tags, kinds);
+        return AddTagsOfWaveFile(tags);
+    }
     TagID3v2 id3v2;
     id3Overrides_.Apply(id3v2);
     id3v2.ReadFrom(streamTag_, tags, true);
     kinds = tags.TakeValue(L"TagVersion");
+}
+
+// Some files are Wave files in spite of their extension.
+void clDecoder_MP3::AddTagsOfWaveFile(NTag &tags)
+{
+    clQxDecoder wave;
+    char signature[4];
+    if (input_.IsRemote() || !input_.ReadAt(0, signature, sizeof signature) ||
+        std::string_view(signature, sizeof signature) != "RIFF" || !LoadDecoderForFile(L"abc.wav", wave, {}))
+        return;
+    if (std::optional<NTag> found = wave.ReadTags(input_.Source()))   // nothing if only the header is left
+        AddReadTag(tags, *found);
 }
 
 void clDecoder_MP3::FillProperties(NTag &properties)

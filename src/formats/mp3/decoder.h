@@ -30,6 +30,7 @@ protected:
 private:
     bool HandOverStream();
     void ReadStreamTag();
+    void AddTagsOfWaveFile(NTag &tags);
     bool AddLameGains();
     bool AcceptAudio(bool isDamaged);
     void TakeFormat();

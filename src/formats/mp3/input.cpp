@@ -1,5 +1,6 @@
 #include "formats/mp3/input.h"
 
+#include "core/byte_order.h"
 #include "core/text/text_tools.h"
 #include "core/wrong_bits.h"
 #include "engine/bases/trailing_audio.h"
@@ -51,13 +52,14 @@ static bool HasInfoName(std::span<const uint8_t> bytes)
     return text.find("Xing") != text.npos || text.find("Info") != text.npos;
 }
 
+static constexpr int64_t ChunkHeaderSize = 8;
+
 // Some files are Wave files in spite of their extension.
 static size_t WaveHeaderSize(std::span<const uint8_t> bytes)
 {
-    constexpr size_t chunkHeaderSize = 8;
     const std::string_view text = AsText(bytes);
     const size_t data = text.starts_with("RIFF") ? text.find("data") : text.npos;
-    return data == text.npos ? 0 : std::min(data + chunkHeaderSize, bytes.size());
+    return data == text.npos ? 0 : std::min<size_t>(data + ChunkHeaderSize, bytes.size());
 }
 
 bool MPEGInput::FindAudio(MPEGFrameHeader &first)
@@ -74,7 +76,27 @@ bool MPEGInput::FindAudio(MPEGFrameHeader &first)
     if (!MoveToFrame(first, maxJunk))
         return false;
     begin_ = position_;
+    LeaveOutChunksAfterAudio();
     return true;
+}
+
+// Leaves out the tags and other chunks at the end of a Wave file. Its sizes may be wrong, so there must
+// really be one.
+void MPEGInput::LeaveOutChunksAfterAudio()
+{
+    const std::span<const uint8_t> skipped = PeekRange(tagsEnd_, begin_);
+    const size_t headerSize = WaveHeaderSize(skipped);
+    if (headerSize == 0 || !file_.CanSeek())
+        return;
+    const auto size = ReadLittleEndian<uint32_t>(&skipped[headerSize - 4]);
+    const int64_t audioEnd = tagsEnd_ + static_cast<int64_t>(headerSize) + size;
+    const int64_t contents = audioEnd + size % 2 + ChunkHeaderSize;
+    if (audioEnd <= begin_ || contents > end_)
+        return;
+    const std::span<const uint8_t> header = PeekRange(contents - ChunkHeaderSize, contents);
+    if (header.size() == ChunkHeaderSize && ReadLittleEndian<uint32_t>(&header[4]) <= end_ - contents &&
+        std::ranges::all_of(header.first(4), [](uint8_t c) { return c >= ' ' && c <= '~'; }))
+        end_ = tagsStart_ = audioEnd;
 }
 
 bool MPEGInput::LacksStart(const MPEGFrameHeader &first)

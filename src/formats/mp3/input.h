@@ -56,6 +56,7 @@ public:
 private:
     std::span<const uint8_t> PeekRange(int64_t start, int64_t end);   // offsets in the file
     void SkipID3v2Tags();
+    void LeaveOutChunksAfterAudio();
     bool MoveToFrame(MPEGFrameHeader &frame, int64_t maxSkipped);   // skips at most this number of bytes
     bool IsHarmlessEnd(bool isAudioMissing);
     std::vector<uint16_t> ComputeCRCs(int64_t start, int64_t end, int maxSteps);

@@ -422,6 +422,23 @@ TEST(MP3Tags, ReportFailedWrites)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Error opening file"));
 }
 
+// Some MP3 files are really Wave files.
+TEST(MP3Tags, MayBeInChunks)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 a.wav synth 1 pinknoise; lame --quiet a.wav a.mp3;"
+               "ffmpeg -v error -i a.mp3 -c copy -metadata title=Song -f wav list.mp3; cp list.mp3 id3.wav;"
+               "/usr/bin/python3 -c 'from mutagen.wave import WAVE; from mutagen.id3 import TALB;"
+               "file = WAVE(\"id3.wav\"); file.add_tags(); file.tags.add(TALB(text=\"Album\")); file.save()';"
+               "mv id3.wav id3.mp3");
+    for (const char *name : {"list.mp3", "id3.mp3"}) {
+        EXPECT_EQ(folder.ReadTags(name).GetValue(L"Title"), L"Song");
+        EXPECT_EQ(folder.Decode(name).size(), folder.Decode("list.mp3").size());
+        EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << name;
+    }
+    EXPECT_EQ(folder.ReadTags("id3.mp3").GetValue(L"Album"), L"Album");
+}
+
 TEST(MP3Tags, AreNotWrittenToOtherFormats)
 {
     ModuleFolder folder;
