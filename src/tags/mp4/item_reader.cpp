@@ -32,7 +32,7 @@ XStr TextOf(uint32_t type, ByteView value)
                : XStr();
 }
 
-static int64_t IntegerOf(ByteView value)
+int64_t IntegerOf(ByteView value)
 {
     stream_reader_mem fields(value);
     if (value.size() >= 8)

@@ -14,6 +14,7 @@ enum DataType : uint32_t {
     JPEGData = 13,
     PNGData = 14,
     IntegerData = 21,
+    UnsignedData = 22,
     BMPData = 27
 };
 
@@ -35,6 +36,7 @@ inline bool HoldsText(ByteView data)
 
 // Returns an empty text if the value is none.
 XStr TextOf(uint32_t type, ByteView value);
+int64_t IntegerOf(ByteView value);
 
 struct TextItem {
     uint32_t Code;

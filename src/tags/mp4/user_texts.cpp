@@ -28,10 +28,10 @@ constexpr TextItem ProductionTexts[] = {
 
 // Keys of QuickTime that describe the music. Cameras use others, which must stay in place.
 constexpr std::wstring_view QuickTimeKeys[] = {
-    L"title",          L"displayname", L"artist",   L"album",    L"albumartist", L"author",
-    L"composer",       L"genre",       L"year",     L"comment",  L"track",       L"disc",
-    L"copyright",      L"description", L"lyrics",   L"arranger", L"director",    L"keywords",
-    L"originalartist", L"performer",   L"producer", L"publisher"};
+    L"title",    L"displayname",    L"artist",      L"album",    L"albumartist", L"author",
+    L"artwork",  L"composer",       L"genre",       L"year",     L"comment",     L"track",
+    L"disc",     L"copyright",      L"description", L"lyrics",   L"arranger",    L"director",
+    L"keywords", L"originalartist", L"performer",   L"producer", L"publisher"};
 constexpr std::wstring_view QuickTimePrefix = L"com.apple.quicktime.";
 // Of a video from which the music was taken, for example.
 constexpr std::wstring_view KeysOfFile[] = {L"major_brand",  L"minor_version", L"compatible_brands",
@@ -134,7 +134,14 @@ XStr NameOfKey(XStr key)
     return key.Equals(L"displayname", true) ? XStr(L"title") : key;
 }
 
-// The name of the returned field is still that of the key.
+// Integers of any width, also of a fixed one.
+bool IsInteger(uint32_t type)
+{
+    return type == IntegerData || type == UnsignedData || (type >= 65 && type <= 67) ||
+           (type >= 74 && type <= 78);
+}
+
+// The name of the returned field is still that of the key. Pictures have data instead of a value.
 STInternalTag ReadItem(const XStrList &keys, const Box &item, ByteView payload)
 {
     const XStr name = item.Type >= 1 && item.Type <= keys.Count() ? NameOfKey(keys[item.Type - 1]) : XStr();
@@ -142,12 +149,18 @@ STInternalTag ReadItem(const XStrList &keys, const Box &item, ByteView payload)
     constexpr size_t header = 8;
     if (name.IsEmpty() || data.size() <= header)
         return {};
-    return {name, TextOf(stream_reader_mem(data).ReadU32BE(), data.subspan(header)), {}};
+    const uint32_t type = stream_reader_mem(data).ReadU32BE();
+    const ByteView value = data.subspan(header);
+    const XStr text = IsInteger(type) ? XStr::FromInt64(IntegerOf(value)) : TextOf(type, value);
+    const bool isPicture = text.IsEmpty() && name.Equals(L"artwork", true);
+    return {name, text, isPicture ? XMem(value.begin(), value.end()) : XMem()};
 }
 
 // Returns whether a text with a key can go, since the item list gets it, or a new value of its field.
 bool IsReplaced(const STInternalTag &text, const TagEdit &edit)
 {
+    if (!text.Data.empty())
+        return std::ranges::count(edit.Old.Tags, text.Data, &STInternalTag::Data) > 0;
     const XStr field = FieldOfCommonName(text.Name), total = FieldWithTotal(text.Name);
     const auto hasText = [&](const XStr &name) {
         return XStrList(edit.Old.GetValue(name), L"\r").Find(text.Value);
@@ -166,6 +179,7 @@ XStrList ReadUserTexts(ByteView udta, NTag &tag)
         if (!text.Value.IsEmpty() && !tags.Contains(text.Name))
             tags.Tags.push_back(std::move(text));
     };
+    int pictures = 0;
     memory_reader reader(udta);
     BoxWalker walker(reader, 0, udta.size());
     for (Box child; walker.Next(child);) {
@@ -179,9 +193,14 @@ XStrList ReadUserTexts(ByteView udta, NTag &tag)
         const XStrList keys = ReadKeys(FindChild(children, "keys"_box));
         memory_reader listReader(list);
         BoxWalker items(listReader, 0, list.size(), true);
-        for (Box item; !keys.IsEmpty() && items.Next(item);)
-            if (const STInternalTag text = ReadItem(keys, item, PayloadOf(list, item)); !text.Value.IsEmpty())
-                withKeys.AddValue(text.Name, text.Value);
+        for (Box item; !keys.IsEmpty() && items.Next(item);) {
+            const STInternalTag found = ReadItem(keys, item, PayloadOf(list, item));
+            if (!found.Data.empty())
+                withKeys.AddBytes(XStr::Printf(L"_albumart_%d", ++pictures), found.Data.data(),
+                                  found.Data.size());
+            else if (!found.Value.IsEmpty())
+                withKeys.AddValue(found.Name, found.Value);
+        }
     }
     UseFieldNames(withKeys);
     tag.MergeMoveFrom(withKeys, false);

@@ -366,11 +366,13 @@ import struct
 def box(kind, *parts):
     payload = b''.join(parts)
     return struct.pack('>I', len(payload) + 8) + kind + payload
-texts = [(b'artist', b'Ann'), (b'artist', b'Eve'), (b'author', b'Bob'), (b'title', b'Old'), (b'model', b'Phone')]
-keys = [box(b'mdta', b'com.apple.quicktime.' + key) for key, text in texts]
-items = [box(struct.pack('>I', i + 1), box(b'data', b'\0\0\0\1' + bytes(4), text))
-         for i, (key, text) in enumerate(texts)]
-meta = box(b'meta', box(b'hdlr', bytes(8), b'mdta', bytes(13)), box(b'keys', bytes(4), struct.pack('>I', 5), *keys),
+values = [(b'artist', 1, b'Ann'), (b'artist', 1, b'Eve'), (b'author', 1, b'Bob'), (b'title', 1, b'Old'),
+          (b'model', 1, b'Phone'), (b'track', 21, b'\0\7'), (b'artwork', 13, b'\xFF\xD8picture')]
+keys = [box(b'mdta', b'com.apple.quicktime.' + key) for key, kind, value in values]
+items = [box(struct.pack('>I', i + 1), box(b'data', struct.pack('>II', kind, 0), value))
+         for i, (key, kind, value) in enumerate(values)]
+meta = box(b'meta', box(b'hdlr', bytes(8), b'mdta', bytes(13)),
+           box(b'keys', bytes(4), struct.pack('>I', len(values)), *keys),
            box(b'ilst', *items))
 file = open('file.m4a', 'rb').read()
 at, moov = 0, None
@@ -392,12 +394,16 @@ open('file.m4a', 'wb').write(file[:start] + box(b'moov', children, meta))
     read();
     EXPECT_EQ(tags.GetValue(L"Artist") + tags.GetValue(L"author") + tags.GetValue(L"Title"),
               L"Ann\rEveBobOld");
+    EXPECT_EQ(tags.GetValue(L"Track"), L"7");
+    EXPECT_TRUE(tags.FindAlbumArt(1));
     NTag change;
     change.Add(L"Title", L"New");
     ASSERT_TRUE(MergeFileTags(path, change, {}, {}));
     read();
     EXPECT_EQ(tags.GetValue(L"Artist") + tags.GetValue(L"author") + tags.GetValue(L"Title"),
               L"Ann\rEveBobNew");
+    EXPECT_TRUE(tags.FindAlbumArt(1));
+    EXPECT_EQ(folder.Run("grep -ao picture file.m4a"), "picture\n");
     EXPECT_THAT(folder.Run("ffprobe -v error -show_entries format_tags file.m4a"),
                 testing::AllOf(testing::HasSubstr("quicktime.model=Phone"),
                                testing::Not(testing::HasSubstr("=Old"))));
