@@ -2,6 +2,7 @@
 
 #include "core/files/files.h"
 #include "tags/in_place_edit.h"
+#include "tags/mp4/mp4file.h"
 #include "tags/mp4/relocation.h"
 #include "tags/mp4/rewrite.h"
 
@@ -32,15 +33,31 @@ static const Box &FindMoov(const std::vector<Box> &boxes)
     return *std::ranges::find(boxes, "moov"_box, &Box::Type);
 }
 
+// Copies a track with the new contents of its "udta" box.
+static void CopyTrack(membuffer &out, ByteView moov, const Box &track, const Box &old, ByteView udta)
+{
+    out.WriteBox(track.Type, [&] {
+        out.WriteBytes(moov.subspan(track.PayloadStart(), old.Start - track.PayloadStart()));
+        if (!udta.empty())
+            out.WriteBox("udta"_box, [&] { out.WriteBytes(udta); });
+        out.WriteBytes(moov.subspan(old.End(), track.End() - old.End()));
+    });
+}
+
 // Returns the payload of the new "moov" box: the old children, with the new "udta" as the last one.
-static XMem makeNewMoov(file_reader &reader, const Box &moov, ByteView udta, ByteView movieMeta)
+static XMem makeNewMoov(file_reader &reader, const Box &moov, ByteView udta, ByteView movieMeta,
+                        ByteView trackUdta)
 {
     const XMem old = reader.Load(moov.PayloadStart(), moov.PayloadSize());
+    memory_reader children(old);
+    const std::optional<Box> oldTrackUdta = FindTrackUdta(children, 0, old.size());
     membuffer payload;
     for (const Box &child : CheckChildren(old)) {
         if (child.Type == "cmov"_box)   // compressed, so that the offsets can't be updated
             throw exception_cannot_relocate();
-        if (child.Type != "udta"_box && child.Type != "meta"_box)
+        if (oldTrackUdta && child.Start < oldTrackUdta->Start && oldTrackUdta->Start < child.End())
+            CopyTrack(payload, old, child, *oldTrackUdta, trackUdta);
+        else if (child.Type != "udta"_box && child.Type != "meta"_box)
             payload.WriteBytes(BytesOf(old, child));
     }
     payload.WriteBytes(movieMeta);
@@ -97,7 +114,7 @@ static void PlaceMoov(XFile &file, const Box &old, uint64_t start, XMem boxes, u
         throw exception("I/O error: " + GetLastErrorText().ToUTF8());
 }
 
-void UpdateUdtaInPlace(XFile &file, ByteView udta, ByteView movieMeta)
+void UpdateUdtaInPlace(XFile &file, ByteView udta, ByteView movieMeta, ByteView trackUdta)
 {
     xfile_reader reader(file);
     const std::vector<Box> boxes = CheckStructure(reader);
@@ -114,7 +131,7 @@ void UpdateUdtaInPlace(XFile &file, ByteView udta, ByteView movieMeta)
         throw exception_cannot_relocate();
 
     const Box &old = FindMoov(boxes);
-    XMem moov = MakeMoovBox(makeNewMoov(reader, old, udta, movieMeta));
+    XMem moov = MakeMoovBox(makeNewMoov(reader, old, udta, movieMeta, trackUdta));
     const uint64_t end = last->End() + moov.size();
     PlaceMoov(file, old, last->End(), std::move(moov), end, last->OpenEnded ? last : nullptr);
 }
@@ -170,12 +187,13 @@ static Padding ChoosePadding(uint64_t fileSize, uint64_t minimum)
     return padding;
 }
 
-void UpdateUdtaWithRelocation(XFile &file, ByteView udta, ByteView movieMeta, uint64_t minimumPadding)
+void UpdateUdtaWithRelocation(XFile &file, ByteView udta, ByteView movieMeta, ByteView trackUdta,
+                              uint64_t minimumPadding)
 {
     xfile_reader reader(file);
     const std::vector<Box> boxes = CheckStructure(reader);
     const Box &old = FindMoov(boxes);
-    const XMem payload = makeNewMoov(reader, old, udta, movieMeta);
+    const XMem payload = makeNewMoov(reader, old, udta, movieMeta, trackUdta);
     const Padding padding = ChoosePadding(reader.size(), minimumPadding);
     const Gap gap = FindLargestGap(boxes);
 

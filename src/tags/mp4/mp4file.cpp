@@ -270,7 +270,42 @@ std::vector<SubTrack> mp4file::SubTracks() const
     return tracks;
 }
 
-XMem extract_udta(file_reader &reader, XMem *movieMeta)
+static uint32_t ReadMediaType(file_reader &reader, const Box &mdia)
+{
+    uint32_t type = 0;
+    parse_with(reader, mdia, [&](const Box &child) {
+        if (child.Type == "hdlr"_box && child.PayloadSize() >= 12)
+            type = stream_reader_mem(reader.Load(child.PayloadStart() + 8, 4)).ReadU32BE();
+    });
+    return type;
+}
+
+std::optional<Box> FindTrackUdta(file_reader &reader, uint64_t start, uint64_t end)
+try {
+    std::optional<Box> found;
+    int tracks = 0;
+    parse_with(reader, start, end, [&](const Box &trak) {
+        uint32_t mediaType = 0;
+        std::optional<Box> udta;
+        if (trak.Type == "trak"_box)
+            parse_with(reader, trak, [&](const Box &child) {
+                if (child.Type == "mdia"_box)
+                    mediaType = ReadMediaType(reader, child);
+                if (child.Type != "udta"_box)
+                    return;
+                parse_with(reader, child, [](const Box &) {});   // only a valid one can be edited
+                udta = child;
+            });
+        if (mediaType == "soun"_box)
+            found = udta;
+        tracks += mediaType == "soun"_box || mediaType == "vide"_box;
+    });
+    return tracks == 1 ? found : std::nullopt;
+} catch (const exception &) {
+    return std::nullopt;   // the tags of the file can still be read
+}
+
+XMem extract_udta(file_reader &reader, XMem *movieMeta, XMem *trackUdta)
 {
     std::optional<Box> moov, udta;
     BoxWalker walker(reader, 0, reader.size());
@@ -294,6 +329,9 @@ XMem extract_udta(file_reader &reader, XMem *movieMeta)
             throw exception("duplicate udta box");
         udta = child;
     });
+    if (const auto ofTrack =
+            trackUdta ? FindTrackUdta(reader, moov->PayloadStart(), moov->End()) : std::nullopt)
+        *trackUdta = reader.Load(ofTrack->PayloadStart(), ofTrack->PayloadSize());
     return udta ? reader.Load(udta->PayloadStart(), udta->PayloadSize()) : XMem();
 }
 

@@ -2,6 +2,8 @@
 
 #include "tags/mp4/track.h"
 
+#include <optional>
+
 namespace lib4pm
 {
 
@@ -49,7 +51,10 @@ public:
 };
 
 // Returns the payload of the file's "udta" box, or nothing if there is none. QuickTime files have tags in a
-// "meta" box beside it; movieMeta gets that whole box.
-XMem extract_udta(file_reader &reader, XMem *movieMeta = nullptr);
+// "meta" box beside it; movieMeta gets that whole box. Some programs give the tags to the only track instead;
+// trackUdta gets the payload of its "udta" box.
+XMem extract_udta(file_reader &reader, XMem *movieMeta = nullptr, XMem *trackUdta = nullptr);
+// Returns that box of the track, if any. The range is that of the children of "moov".
+std::optional<Box> FindTrackUdta(file_reader &reader, uint64_t start, uint64_t end);
 
 }   // namespace lib4pm

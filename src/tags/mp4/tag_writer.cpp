@@ -26,12 +26,13 @@ static uint64_t PaddingOf(const MP4TagOptions &options)
     return options.Padding < std::size(sizes) ? sizes[options.Padding] : sizes[0];
 }
 
-static void UpdateUdta(XFile &file, ByteView udta, ByteView movieMeta, const MP4TagOptions &options)
+static void UpdateUdta(XFile &file, ByteView udta, ByteView movieMeta, ByteView trackUdta,
+                       const MP4TagOptions &options)
 {
     const auto writeBeforeMedia = [&] {
-        UpdateUdtaWithRelocation(file, udta, movieMeta, PaddingOf(options));
+        UpdateUdtaWithRelocation(file, udta, movieMeta, trackUdta, PaddingOf(options));
     };
-    const auto writeAfterMedia = [&] { UpdateUdtaInPlace(file, udta, movieMeta); };
+    const auto writeAfterMedia = [&] { UpdateUdtaInPlace(file, udta, movieMeta, trackUdta); };
     try {
         options.FileOrder == 0 ? writeBeforeMedia() : writeAfterMedia();
         return;
@@ -54,15 +55,17 @@ static bool HasItemList(ByteView movieMeta)
            !FindChild(ChildrenOfMeta(movieMeta, meta), "ilst"_box).empty();
 }
 
-static ItemList ReadAllTags(ByteView udta, ByteView movieMeta, const MP4TagOptions &options,
-                            const STNStdReport &report)
+static ItemList ReadAllTags(ByteView udta, ByteView movieMeta, ByteView trackUdta,
+                            const MP4TagOptions &options, const STNStdReport &report)
 {
     ItemList items = ReadUdata(udta, MultiValuesOf(options), report);
-    ItemList further = ReadUdata(movieMeta, MultiValuesOf(options), report);
-    items.Tags.MergeMoveFrom(further.Tags, false);
-    items.Unknown.insert(items.Unknown.end(), further.Unknown.begin(), further.Unknown.end());
-    items.UnknownTexts.Append(further.UnknownTexts);
-    items.Damaged |= further.Damaged;
+    for (const ByteView boxes : {movieMeta, trackUdta}) {
+        ItemList further = ReadUdata(boxes, MultiValuesOf(options), report);
+        items.Tags.MergeMoveFrom(further.Tags, false);
+        items.Unknown.insert(items.Unknown.end(), further.Unknown.begin(), further.Unknown.end());
+        items.UnknownTexts.Append(further.UnknownTexts);
+        items.Damaged |= further.Damaged;
+    }
     return items;
 }
 
@@ -76,9 +79,9 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
         if (!file.OpenUpdateMedia(path))
             throw exception(FormatOpenFileError(path).ToUTF8());
         xfile_reader reader(file);
-        XMem movieMeta;
-        const XMem udta = extract_udta(reader, &movieMeta);
-        ItemList old = ReadAllTags(udta, movieMeta, options, report);
+        XMem movieMeta, trackUdta;
+        const XMem udta = extract_udta(reader, &movieMeta, &trackUdta);
+        ItemList old = ReadAllTags(udta, movieMeta, trackUdta, options, report);
         if (strip)
             old.Unknown.clear();
         else if (old.Damaged)
@@ -89,12 +92,13 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
         const XMem others = CollectOtherUdtaChildren(udta, !strip, edit);
         if (HasItemList(movieMeta))
             movieMeta = CollectOtherUdtaChildren(movieMeta, !strip, edit);
+        trackUdta = CollectOtherUdtaChildren(trackUdta, !strip, edit);
         for (const XStr &field : old.FieldsInPlace)
             if (edit.Keeps(field))
                 tags.RemoveByName(field);
         const XMem changed = BuildUdta(tags, old, others, MultiValuesOf(options));
         tags = {};   // pictures can need much memory
-        UpdateUdta(file, changed, movieMeta, options);
+        UpdateUdta(file, changed, movieMeta, trackUdta, options);
         return true;
     } catch (const std::exception &error) {
         StdReportError(L"Tag write failure: " + XStr::FromUTF8(error.what()), report, "WriteTheseTags");
@@ -105,9 +109,9 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
 NTag ReadTags(file_reader &reader, const MP4TagOptions &options, const STNStdReport &report,
               XStrList *unknownTexts)
 {
-    XMem movieMeta;
-    const XMem udta = extract_udta(reader, &movieMeta);
-    ItemList items = ReadAllTags(udta, movieMeta, options, report);
+    XMem movieMeta, trackUdta;
+    const XMem udta = extract_udta(reader, &movieMeta, &trackUdta);
+    ItemList items = ReadAllTags(udta, movieMeta, trackUdta, options, report);
     if (unknownTexts)
         *unknownTexts = std::move(items.UnknownTexts);
     return std::move(items.Tags);

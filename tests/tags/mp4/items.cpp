@@ -409,6 +409,33 @@ open('file.m4a', 'wb').write(file[:start] + box(b'moov', children, meta))
                                testing::Not(testing::HasSubstr("=Old"))));
 }
 
+// An edit moves them to the usual place, so that no other program shows an old value.
+TEST_F(MP4Items, MayBelongToTheOnlyTrack)
+{
+    folder.Run("ffmpeg -v error -y -f lavfi -i sine=d=0.1 -c:a aac -metadata:s title=Stereo -f mp4 file.m4a");
+    NTag tags, change;
+    tags.Add(L"Title", L"Old");
+    tags.Add(L"Artist", L"Ann");
+    change.Add(L"Title", L"New");
+    XFile file;
+    ASSERT_TRUE(file.OpenUpdateMedia(path));
+    UpdateUdtaInPlace(file, {}, {}, BuildUdta(tags, {}, {}, MultiValues::SeparateItems));
+    ASSERT_TRUE(file.Close());
+    const auto read = [&] {
+        const XMem bytes = folder.Read("file.m4a");
+        memory_reader reader(bytes);
+        const NTag stored = ReadTags(reader, {});
+        return stored.GetValue(L"Title") + stored.GetValue(L"Artist");
+    };
+    EXPECT_EQ(read(), L"OldAnn");
+    ASSERT_TRUE(MergeFileTags(path, change, {}, {}));
+    EXPECT_EQ(read(), L"NewAnn");
+    EXPECT_THAT(folder.Run("ffprobe -v error -show_entries format_tags:stream_tags file.m4a"),
+                testing::AllOf(testing::HasSubstr("=New"), testing::Not(testing::HasSubstr("=Old"))));
+    ASSERT_TRUE(DeleteATag(path, {}, {}, {}));
+    EXPECT_EQ(read(), L"");
+}
+
 TEST_F(MP4Items, KeepAnID3TagBesideThem)
 {
     membuffer meta;
@@ -423,7 +450,7 @@ TEST_F(MP4Items, KeepAnID3TagBesideThem)
     });
     XFile file;
     ASSERT_TRUE(file.OpenUpdateMedia(path));
-    UpdateUdtaInPlace(file, {}, meta.Bytes);
+    UpdateUdtaInPlace(file, {}, meta.Bytes, {});
     ASSERT_TRUE(file.Close());
     NTag tags;
     tags.Add(L"Title", L"New");
