@@ -104,7 +104,10 @@ void clDecoder_FLAC::ReadTags(NTag &tags, XStr &kinds)
 {
     if (flac_.AreCommentsDamaged)
         ReportDamage(L"The comments of this FLAC file are damaged.", "ReadIDTags");
-    VorbisCommentsToTag(WithoutChannelMask(flac_.Comments), FlacComments, tags);
+    VorbisComments comments = WithoutChannelMask(flac_.Comments);
+    if (!flac_.Pictures.empty())
+        RemovePictureComments(comments, PictureComments::OldCovers);
+    VorbisCommentsToTag(comments, FlacComments, tags);
     if (!tags.Tags.empty())
         kinds = L"Vorbis Comments";
     for (PictureBlock &picture : flac_.Pictures)

@@ -12,8 +12,6 @@
 
 #include <FLAC/format.h>
 
-#include <strings.h>
-
 namespace
 {
 
@@ -78,7 +76,10 @@ NTag FlacTags::ToTag() const
 // changes.
 void FlacTags::ReadPictures()
 {
-    VorbisCommentsToTag(Comments, FlacComments, oldPictures_);
+    VorbisComments comments = Comments;
+    if (std::ranges::count(metadata_.Blocks, FlacMetadata::Picture, &FlacMetadata::Block::Type) > 0)
+        RemovePictureComments(comments, PictureComments::OldCovers);
+    VorbisCommentsToTag(comments, FlacComments, oldPictures_);
     std::erase_if(oldPictures_.Tags, std::not_fn(IsAlbumArt));
     for (const STInternalTag &picture : oldPictures_.Tags)
         oldPictureBlocks_.push_back(PictureBlock(picture).ToBytes());
@@ -95,10 +96,7 @@ void FlacTags::ReadPictures()
 
 void FlacTags::ReplacePictures()
 {
-    std::erase_if(Comments.List, [](const std::string &comment) {
-        constexpr std::string_view name = "METADATA_BLOCK_PICTURE=";
-        return strncasecmp(comment.c_str(), name.data(), name.size()) == 0;
-    });
+    RemovePictureComments(Comments, PictureComments::All);
     std::erase_if(metadata_.Blocks, [](const FlacMetadata::Block &block) {
         return block.Type == FlacMetadata::Picture && PictureBlock().Read(block.Data);
     });

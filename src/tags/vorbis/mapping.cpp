@@ -15,7 +15,7 @@ namespace
 {
 
 constexpr std::wstring_view PictureComment = L"METADATA_BLOCK_PICTURE";
-constexpr std::wstring_view OldCoverComment = L"COVERART";   // the picture alone, in old Ogg files
+constexpr std::wstring_view OldCoverComment = L"COVERART";   // the picture alone, in old files
 constexpr std::wstring_view OldCoverTypeComment = L"COVERARTMIME";
 constexpr size_t MaxComments = 10000;   // many more would take hours to edit
 
@@ -45,11 +45,14 @@ XStr FieldOf(const std::string &comment, const CommentMapping &mapping)
     return hasName ? mapping.ToField(NameOf(comment)) : XStr(mapping.Format.FieldWithoutName);
 }
 
-bool IsPictureComment(const XStr &name, const CommentMapping &mapping)
+bool IsOldCover(const XStr &name)
 {
-    return name.Equals(PictureComment, true) ||
-           (mapping.Format.PicturesAreComments &&
-            (name.Equals(OldCoverComment, true) || name.Equals(OldCoverTypeComment, true)));
+    return name.Equals(OldCoverComment, true) || name.Equals(OldCoverTypeComment, true);
+}
+
+bool IsPictureComment(const XStr &name)
+{
+    return name.Equals(PictureComment, true) || IsOldCover(name);
 }
 
 bool ReadPicture(const std::string &comment, PictureBlock &picture)
@@ -88,7 +91,7 @@ bool HoldsField(const std::string &comment, const XStr &field, const CommentMapp
     XStr typeText, description;
     SplitAlbumArtName(field, typeText, description);
     PictureBlock picture;
-    return IsPictureComment(name, mapping) && ReadPicture(comment, picture) &&
+    return IsPictureComment(name) && ReadPicture(comment, picture) &&
            AlbumArtTypeSuffix(static_cast<int>(picture.Type)).Mid(2).Equals(typeText, true) &&
            (description.IsEmpty() || picture.Description == description);
 }
@@ -107,10 +110,10 @@ void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &fo
         if (name.IsEmpty() || text.empty())
             continue;
         const XStr value = DecodeTagText(text);
-        if (PictureBlock picture; IsPictureComment(name, mapping) && ReadPicture(comment, picture))
+        if (PictureBlock picture; IsPictureComment(name) && ReadPicture(comment, picture))
             (name.Equals(OldCoverComment, true) ? oldCover : pictures)
                 .AddAlbumArt(static_cast<int>(picture.Type), picture.Description, std::move(picture.Data));
-        else if (IsPictureComment(name, mapping) || value.IsEmpty())
+        else if (IsPictureComment(name) || value.IsEmpty())
             continue;
         else if (!name.Equals(L"rating", true))
             AddReadValue(tag, name, value);
@@ -122,6 +125,14 @@ void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &fo
     if (format.OtherAlbumArtist && !tag.Contains(L"Album Artist"))
         if (STInternalTag *artist = tag.Find(format.OtherAlbumArtist))
             artist->Name = L"Album Artist";
+}
+
+void RemovePictureComments(VorbisComments &comments, PictureComments removed)
+{
+    std::erase_if(comments.List, [removed](const std::string &comment) {
+        const XStr name = NameOf(comment);
+        return removed == PictureComments::All ? IsPictureComment(name) : IsOldCover(name);
+    });
 }
 
 void RequireAllComments(const VorbisComments &comments)
@@ -200,7 +211,7 @@ bool TagToVorbisComments(const NTag &tag, const CommentFormat &format, VorbisCom
         if (written.size() == before)
             continue;
         std::erase_if(comments.List, [&](const std::string &comment) {
-            return IsAlbumArtName(element.Name) ? IsPictureComment(NameOf(comment), mapping)
+            return IsAlbumArtName(element.Name) ? IsPictureComment(NameOf(comment))
                                                 : HoldsField(comment, element.Name, mapping);
         });
     }

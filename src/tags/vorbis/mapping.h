@@ -8,6 +8,9 @@
 // instead (picture_block.h).
 
 void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &format, NTag &tag);
+// Covers in the old form repeat those in another one, if there are any.
+enum class PictureComments { All, OldCovers };
+void RemovePictureComments(VorbisComments &comments, PictureComments removed);
 // Throws if VorbisCommentsToTag leaves some out, because there are too many.
 void RequireAllComments(const VorbisComments &comments);
 // Replaces the comments of all fields in the tag and keeps the others. Returns false if the tag has no field

@@ -76,6 +76,21 @@ TEST_F(FlacTags, AreWrittenChangedAndRemoved)
     EXPECT_EQ(folder.TakeErrors(), "");
 }
 
+TEST_F(FlacTags, MayContainACoverInTheOldForm)
+{
+    folder.Run(
+        "metaflac --set-tag=COVERARTMIME=image/png --set-tag=COVERART=$(base64 -w0 cover.png) song.flac");
+    ASSERT_TRUE(folder.ReadTags("song.flac").FindAlbumArt(1));
+    EXPECT_EQ(folder.ReadTags("song.flac").FindAlbumArt(1)->Data, folder.Read("cover.png"));
+    folder.Run("cp song.flac both.flac; metaflac --import-picture-from=back.jpg both.flac");
+    EXPECT_EQ(folder.ReadTags("both.flac").Tags.size(), 1u);
+    NTag back;
+    back.AddAlbumArt(4, L"", folder.Read("back.jpg"));
+    ASSERT_TRUE(folder.WriteTags("song.flac", back));
+    EXPECT_EQ(Comments(), "");
+    EXPECT_EQ(folder.ReadTags("song.flac").Tags.size(), 2u);
+}
+
 // Edits must keep all other metadata, and those fields of pictures that NTag does not have.
 TEST_F(FlacTags, KeepOtherBlocks)
 {
