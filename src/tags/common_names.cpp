@@ -167,6 +167,7 @@ constexpr CommonName KnownNames[] = {
 };
 
 constexpr std::wstring_view WindowsMedia = L"WM/";
+constexpr std::wstring_view ForeignPrefix = L"＿";
 
 // Names ignore case and the separators between words.
 std::wstring ToKey(std::wstring_view name)
@@ -234,11 +235,23 @@ XStr FieldOfCommonName(const XStr &name, CommonNames known)
     return known == CommonNames::All && name.StartsWith(WindowsMedia) ? name.Mid(4) : name;
 }
 
+XStr FieldOfForeignName(const XStr &name)
+{
+    const bool isStoredByEngine = IsAlbumArtName(name) || IsOneOfNoCase(name, {L"_crc", L"_cdtoc"});
+    return name.StartsWith(L"_") && !isStoredByEngine ? ForeignPrefix + name.Mid(2) : name;
+}
+
+static XStr ForeignNameOfField(XStr field)
+{
+    field.ReplacePrefix(ForeignPrefix, L"_");
+    return field;
+}
+
 XStr CommonNameOfField(const XStr &field, NamesIn kind)
 {
     const CommonName *const row = FindRow(field);
     if (!row)
-        return field;
+        return ForeignNameOfField(field);
     switch (kind) {
     case NamesIn::Matroska:
         return row->Matroska.empty() ? XStr(row->Comment).Lower() : XStr(row->Matroska);
@@ -465,7 +478,9 @@ XStrList FindNamesOfField(const XStrList &names, const XStr &field, CommonNames 
     };
     const CommonName *const row = FindRow(field);
     if (!row || !field.Equals(row->Field, true))
-        return select([&field](const XStr &name) { return name.Equals(field, true); });
+        return select([&field, foreign = ForeignNameOfField(field)](const XStr &name) {
+            return name.Equals(field, true) || name.Equals(foreign, true);
+        });
     const XStrList all = select([row](const XStr &name) { return FindRow(name) == row; });
     return all.IsEmpty() && known == CommonNames::All
                ? select([row](const XStr &name) { return FindRelatedRow(name) == row; })

@@ -15,6 +15,10 @@ enum class CommonNames { Synonyms, All };
 // Unknown names are returned unchanged.
 XStr FieldOfCommonName(const XStr &name, CommonNames known = CommonNames::All);
 
+// Names that begin with "_" are the engine's own. Fields of other programs with such names get another line,
+// "＿", which CommonNameOfField changes back.
+XStr FieldOfForeignName(const XStr &name);
+
 enum class NamesIn {
     Matroska,         // and Core Audio
     VorbisComments,   // except for the names that settings select

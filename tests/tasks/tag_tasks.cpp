@@ -191,6 +191,34 @@ END
     }
 }
 
+TEST_F(TagTasks, KeepFieldsThatAreNamedLikeThoseOfTheEngine)
+{
+    folder_.Run("echo '<Tags><Tag><Simple>"
+                "<Name>_MINE</Name><String>yes</String></Simple></Tag></Tags>' > tags.xml;"
+                "mkvmerge -q -o a.mka --global-tags tags.xml in.wav");
+    const auto field = [this](const std::string &file) {
+        return folder_.Run("ffprobe -v error -show_entries format_tags:stream_tags " + file +
+                           " | grep MINE || true");
+    };
+    const auto expectEditable = [&](const std::string &file) {
+        EXPECT_EQ(field(file), "TAG:_MINE=yes\n") << file;
+        folder_.Run("cp " + file + " edited-" + file);
+        EXPECT_EQ(folder_.Convert("edited-" + file, "[ID Tag Update]", "-add0=\uFF3FMINE=no"), "");
+        EXPECT_EQ(field("edited-" + file), "TAG:_MINE=no\n") << file;
+        EXPECT_EQ(folder_.Convert("edited-" + file, "[ID Tag Update]", "-delsingle0=\uFF3FMINE"), "");
+        EXPECT_EQ(field("edited-" + file), "") << file;
+    };
+    expectEditable("a.mka");
+    for (const auto &[source, encoder, output] : {std::tuple("a.mka", "FLAC", "a.flac"),
+                                                  {"a.flac", "mp3 (Lame)", "a.mp3"},
+                                                  {"a.mp3", "Apple Lossless", "a.m4a"},
+                                                  {"a.m4a", "WavPack", "a.wv"},
+                                                  {"a.wv", "Opus", "a.opus"}}) {
+        EXPECT_EQ(folder_.Convert(source, encoder, "", output), "");
+        expectEditable(output);
+    }
+}
+
 // Stored rules and other programs use these names.
 TEST_F(TagTasks, KeepNamesOfOtherPrograms)
 {

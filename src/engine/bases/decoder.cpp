@@ -224,6 +224,9 @@ try {
     } catch (const std::runtime_error &error) {
         ReportDamage(XStr::FromUTF8(error.what()), "ReadIDTags");
     }
+    for (STInternalTag &element : tags_.Tags)
+        if (IsForged(element))
+            element.Name = FieldOfForeignName(element.Name);
     std::erase_if(tags_.Tags, IsForged);
     TraceTags(tags_, report_);
     if (request.Flags & STDecoderOpenRequest::IDTags)

@@ -34,7 +34,8 @@ XStr ElementName(const XStr &key)
     for (const auto &names : KeyNames)
         if (key.Equals(names.Key, true))
             return names.Element;
-    return key.StartsWith(PlayerPrefix, true) ? key.Mid(std::ssize(PlayerPrefix) + 1) : key;
+    return key.StartsWith(PlayerPrefix, true) ? key.Mid(std::ssize(PlayerPrefix) + 1)
+                                              : FieldOfForeignName(key);
 }
 
 // Returns the picture type after "Cover Art (", or 0 for texts. Further pictures of a type are numbered:
@@ -105,16 +106,16 @@ XMem CoverValue(const XMem &picture, const std::vector<XMem> &oldCovers)
     return value;
 }
 
-// Elements with a leading "_" are the engine's own. APE tags hold only one kind of these under its own name.
-bool IsInternal(const XStr &key)
+// These elements of the engine have other keys in APE tags.
+bool IsForged(const XStr &key)
 {
-    return key.StartsWith(L"_") && !key.Equals(L"_cdtoc", true);
+    return IsAlbumArtName(key) || key.Equals(L"_crc", true);
 }
 
 void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
 {
     const XStr key = DecodeTagFieldName(item.Key);
-    if (key.IsEmpty() || IsInternal(key) || item.Value.empty())
+    if (key.IsEmpty() || IsForged(key) || item.Value.empty())
         return;
     if (item.IsText()) {
         const XStr name = ElementName(key), value = ape.GetText(item);

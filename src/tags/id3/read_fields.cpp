@@ -172,7 +172,8 @@ void ReadUserText(Values texts, int version, ID3FieldMap &fields)
             fields[name].push_back(texts[1]);
         return;
     }
-    name = name.IsEmpty() ? XStr(UnnamedText) : FieldOfCommonName(WithoutIndex(name), CommonNames::Synonyms);
+    name = name.IsEmpty() ? XStr(UnnamedText)
+                          : FieldOfForeignName(FieldOfCommonName(WithoutIndex(name), CommonNames::Synonyms));
     texts.erase(texts.begin());
     if (name.Equals(L"Rating", true)) {
         fields[name] = {ReadRating(texts[0])};

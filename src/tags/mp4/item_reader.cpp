@@ -241,7 +241,7 @@ void ItemListReader::ReadFreeform(ByteView item)
 {
     const ByteView name = FindChild(item, "name"_box), mean = FindChild(item, "mean"_box);
     const XStr nameInFile = name.size() > 4 ? DecodeTagText(AsText(name.subspan(4))) : XStr();
-    if (nameInFile.IsEmpty() || nameInFile[0] == L'_')   // such names are the engine's own
+    if (nameInFile.IsEmpty())
         return;
     field_.NameInFile = nameInFile;
     if (mean.size() > 4)
@@ -250,8 +250,10 @@ void ItemListReader::ReadFreeform(ByteView item)
         return field_.NameSpace == item.NameSpace && field_.NameInFile == item.Name;
     });
     const bool isOfProgram = known != std::end(ItemsOfPrograms);
-    const XStr field =
-        isOfProgram ? XStr(known->Field) : FieldOfCommonName(nameInFile, CommonNames::Synonyms);
+    const XStr field = isOfProgram ? XStr(known->Field)
+                                   : FieldOfForeignName(FieldOfCommonName(nameInFile, CommonNames::Synonyms));
+    if (field.StartsWith(L"_"))   // the engine has no such items
+        return;
     memory_reader reader(item);
     BoxWalker walker(reader, 0, item.size());
     for (Box child; walker.Next(child);) {
