@@ -27,9 +27,10 @@ const wchar_t *NameChunkContents(std::string_view id, std::string_view contents)
         size_t EmptySize;
     } chunks[] = {
         {L"LIST", OriginalTags, 4}, {L"id3 ", OriginalTags, 10}, {L"bext", OriginalTags, 0},
-        {L"iXML", L"iXML data", 0}, {L"cue ", Markers, 4},       {L"smpl", L"loops", 36},
-        {L"NAME", OriginalTags, 0}, {L"AUTH", OriginalTags, 0},  {L"(c) ", OriginalTags, 0},
-        {L"ANNO", OriginalTags, 0}, {L"COMT", OriginalTags, 2},  {L"MARK", Markers, 2},
+        {L"cart", L"cart data", 0}, {L"axml", L"axml data", 0},  {L"iXML", L"iXML data", 0},
+        {L"cue ", Markers, 4},      {L"smpl", L"loops", 36},     {L"NAME", OriginalTags, 0},
+        {L"AUTH", OriginalTags, 0}, {L"(c) ", OriginalTags, 0},  {L"ANNO", OriginalTags, 0},
+        {L"COMT", OriginalTags, 2}, {L"MARK", Markers, 2},
     };
     const XStr name = XStr::FromAnsi(id);
     const auto *const chunk =

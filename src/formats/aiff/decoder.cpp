@@ -2,7 +2,9 @@
 
 #include "audio/audio_texts.h"
 #include "core/byte_order.h"
+#include "core/text/text_tools.h"
 #include "engine/bases/tags_around.h"
+#include "engine/chunk_contents.h"
 #include "formats/aiff/byte_order.h"
 #include "formats/aiff/layout.h"
 #include "formats/aiff/text_chunks.h"
@@ -106,6 +108,21 @@ void clDecoder_AIFF::FillProperties(NTag &properties)
     add(L"Gapless", L"Yes");
     if (!streamed_)
         add(L"Wave Header", XStr::FromAnsi(chunks_.FormType));
+}
+
+XStrList clDecoder_AIFF::ListFurtherContents() const
+{
+    constexpr std::string_view unread[] = {"MARK", "bext", "cart", "axml", "iXML"};
+    XStrList found = clChunkDecoder::ListFurtherContents();
+    for (const Chunk &chunk : chunks_.Chunks) {
+        XMem contents;
+        if (std::ranges::none_of(unread, [&](std::string_view id) { return chunks_.Is(chunk, id); }) ||
+            !chunks_.Read(chunk, contents))
+            continue;
+        if (const wchar_t *const name = NameChunkContents(chunk.Id, AsText(contents)))
+            found.Append({name}, false);
+    }
+    return found;
 }
 
 bool clDecoder_AIFF::StateLength(ChunkFile &chunks) const

@@ -17,6 +17,7 @@ protected:
     void ConvertSamples(XMem &samples) override;
     void ReadTags(NTag &tags, XStr &kinds) override;
     void FillProperties(NTag &properties) override;
+    XStrList ListFurtherContents() const override;
     bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
     bool RemoveTags(const XStr &path) override;
     bool StateLength(ChunkFile &chunks) const override;

@@ -105,6 +105,13 @@ void clDecoder_CAF::FillProperties(NTag &properties)
         properties.RemoveByName(L"Sample Count");
 }
 
+XStrList clDecoder_CAF::ListFurtherContents() const
+{
+    constexpr int64_t emptySize = 8;
+    const STCAFChunk *const markers = handler_ ? handler_->FindChunk("mark") : nullptr;
+    return markers && markers->Size > emptySize ? XStrList{L"markers"} : XStrList();
+}
+
 void clDecoder_CAF::FillAudioInfo(STQxAudioInfo &info)
 {
     clDecoder::FillAudioInfo(info);

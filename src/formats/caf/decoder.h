@@ -15,6 +15,7 @@ protected:
     bool ReadHeader() override;
     void ReadTags(NTag &tags, XStr &kinds) override;
     void FillProperties(NTag &properties) override;
+    XStrList ListFurtherContents() const override;
     void FillAudioInfo(STQxAudioInfo &info) override;
     bool PrepareToDecode() override;
     bool Decode(STQxAudioBlock &block) override;

@@ -120,6 +120,13 @@ void clDecoder_DSD::FillProperties(NTag &properties)
     properties.Add(L"Riff Chunks", chunks.Join(L"   "));
 }
 
+XStrList clDecoder_DSD::ListFurtherContents() const
+{
+    const bool hasMarkers = std::ranges::any_of(
+        layout_.Chunks, [](const auto &chunk) { return chunk.first == L"MARK" && chunk.second > 0; });
+    return hasMarkers ? XStrList{L"markers"} : XStrList();
+}
+
 void clDecoder_DSD::FillAudioInfo(STQxAudioInfo &info)
 {
     clDecoder::FillAudioInfo(info);

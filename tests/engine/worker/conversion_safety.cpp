@@ -270,6 +270,42 @@ TEST_F(ConversionSafety, KeepsSourcesThatContainChunksOfOtherFiles)
     EXPECT_EQ(ConvertAndDelete("cue.wav", "WavPack", "out.wv"), "");
 }
 
+// No decoder reads the markers of these formats, nor what radio programs store.
+TEST_F(ConversionSafety, KeepsSourcesWithMarkersAndRadioData)
+{
+    const std::string script = R"(/usr/bin/python3 - <<'END'
+from struct import pack, unpack
+def form(name, kind, number, *chunks):
+    body = kind + b''.join(id + pack(number, len(data)) + data for id, data in chunks)
+    open(name, 'wb').write(body[:4] + pack(number, len(body) - 4) + body[4:])
+audio = bytes(88200)
+pcm = b'fmt ', pack('<HHIIHH', 1, 1, 44100, 88200, 2, 16)
+common = b'COMM', pack('>HIH', 1, 44100, 16) + b'\x40\x0E\xAC\x44' + bytes(6)
+marker = b'MARK', pack('>HHIB', 1, 1, 1000, 5) + b'Verse'
+for id in b'cart', b'axml':
+    form(id.decode() + '.wav', b'RIFFWAVE', '<I', pcm, (id, b'data'), (b'data', audio))
+for name, further in ('plain', []), ('mark', [marker]), ('cart', [(b'cart', b'data')]):
+    form(name + '.aiff', b'FORMAIFF', '>I', common, *further, (b'SSND', bytes(8) + audio))
+markers = b'mark', pack('>IIIdIII4x', 0, 1, 0, 1000, 1, 0, 0)
+description = b'desc', pack('>d4sIIIII', 44100, b'lpcm', 0, 2, 1, 1, 16)
+for name, further in ('plain', []), ('mark', [markers]):
+    chunks = [description, *further, (b'data', bytes(4) + audio)]
+    open(name + '.caf', 'wb').write(b'caff\0\1\0\0' + b''.join(
+        id + pack('>q', len(data)) + data for id, data in chunks))
+properties = b'PROP', b'SND FS  ' + pack('>QI', 4, 2822400) + b'CHNL' + pack('>QH', 2, 1)
+markers = b'DIIN', b'MARK' + pack('>Q', 22) + bytes(22)
+for name, further in ('plain', []), ('mark', [markers]):
+    form(name + '.dff', b'FRM8DSD ', '>Q', properties, *further, (b'DSD ', b'\x69' * 352800))
+END
+)";
+    folder.Run(script);
+    for (const std::string source :
+         {"cart.wav", "axml.wav", "cart.aiff", "mark.aiff", "mark.caf", "mark.dff"})
+        EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "kept") << source;
+    for (const std::string source : {"plain.aiff", "plain.caf", "plain.dff"})
+        EXPECT_EQ(ConvertAndDelete(source, "WavPack", "out.wv"), "") << source;
+}
+
 // A floating-point recording can be turned down later, but not after integers have cut off its peaks.
 TEST_F(ConversionSafety, KeepsRecordingsWhosePeaksAreCutOff)
 {
