@@ -27,25 +27,26 @@ TEST(OpusDecoder, MatchesOpusdec)
 TEST(OpusDecoder, RestoresTheOriginalSampleRate)
 {
     ModuleFolder folder;
-    for (const auto &[rate, delivered] : {std::pair(44100, 44100), {96000, 96000}, {8000, 8000}}) {
+    for (const int rate : {44100, 96000}) {
         folder.Run("sox -n -r " + std::to_string(rate) +
                    " -c 2 -b 16 in.wav synth 20 sine 440 trim 0 100001s; opusenc --quiet in.wav in.opus");
         const XMem audio = folder.Decode("in.opus");
         EXPECT_EQ(audio.size(), folder.Decode("in.wav").size()) << rate;
-        EXPECT_EQ(FindTones(audio, 2, delivered)[0], 440);
+        EXPECT_EQ(FindTones(audio, 2, rate)[0], 440);
         folder.SetModuleOption(L"CodecOptions\\OpusDecode48K", 1);
         EXPECT_EQ(FindTones(folder.Decode("in.opus"), 2, 48000)[0], 440);
         folder.SetModuleOption(L"CodecOptions\\OpusDecode48K", 0);
     }
 }
 
-TEST(OpusDecoder, IgnoresInvalidSampleRates)
+// The header may state a low rate although the audio has the full band.
+TEST(OpusDecoder, IgnoresInvalidAndLowSampleRates)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 sine 440; opusenc --quiet in.wav in.opus");
     XMem file = folder.Read("in.opus");
     OggPage page = OggPage::Find(file);
-    for (const uint32_t rate : {0u, 1u, 4000000000u}) {
+    for (const uint32_t rate : {0u, 1u, 8000u, 16000u, 32000u, 4000000000u}) {
         constexpr size_t offset = 28 + 12;   // of the sample rate in the first packet
         for (int byte = 0; byte < 4; ++byte)
             file[offset + byte] = static_cast<uint8_t>(rate >> 8 * byte);
