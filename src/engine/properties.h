@@ -98,6 +98,9 @@ constexpr Name MovesAudio = L"MovesAudio";
 // Flag of live effects whose output has a length that is known only after the last block.
 constexpr Name HasUnknownLength = L"HasUnknownLength";
 constexpr Name RunsLast = L"RunsLast";   // flag: is moved to the end of the chain
+// Flag of effects that use positions in the source. They are moved to the start of the chain, since others
+// may move the audio.
+constexpr Name RunsFirst = L"RunsFirst";
 // Flag of live effects. If the audio is rendered for another effect, this one gets PassNonLive, and later
 // also the blocks on their way to the encoder.
 constexpr Name StaysInBlockLoop = L"StaysInBlockLoop";

@@ -489,6 +489,22 @@ TEST(AudioCD, RemovesGapsAfterAFormatChange)
     }
 }
 
+// The addresses of the gap are those of the disc, even if other effects come first and move the audio.
+TEST(AudioCD, RemovesGapsBeforeTheAudioIsMoved)
+{
+    const EffectFolder folder;
+    MakeNoise(folder, "-r 44100 -b 16 -c 2");
+    for (const auto &[effect, sox] :
+         {std::pair("Write Silence=-lengthms=1000", "trim 0 2 pad 1"), {"Reverse=", "trim 0 2 reverse"}}) {
+        EXPECT_EQ(
+            folder.Convert("in.wav", "Wave",
+                           "-tag=_cdgap=300:450:487" + folder.Arguments({effect, "Audio CD - Remove Gaps="}),
+                           "out.wav"),
+            "");
+        EXPECT_TRUE(folder.Samples("out.wav") == folder.Samples("in.wav", sox)) << effect;
+    }
+}
+
 TEST(AudioCD, DetectsSoundWithADCOffset)
 {
     const EffectFolder folder;

@@ -42,5 +42,9 @@ class clDSP_MaximumLength : public CuttingEffect
 // "Audio CD - Remove Gaps": removes the gap at the end of a ripped track.
 class clDSP_RemoveGaps : public CuttingEffect
 {
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::RunsFirst || CuttingEffect::Get(name, value);
+    }
     bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
 };

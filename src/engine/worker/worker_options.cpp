@@ -59,7 +59,10 @@ bool ReadEffects(WorkerOptions &options)
         options.BatchId = options.OwnBatch.BatchID;
         options.Effects = ParseDSPChain(options.OwnBatch.DSPEffects);
     }
-    std::stable_partition(options.Effects.begin(), options.Effects.end(), [](const ChainEffect &effect) {
+    std::ranges::stable_partition(options.Effects, [](const ChainEffect &effect) {
+        return GetEffectProperty(effect, Property::RunsFirst).has_value();
+    });
+    std::ranges::stable_partition(options.Effects, [](const ChainEffect &effect) {
         return !GetEffectProperty(effect, Property::RunsLast);
     });
     return true;
