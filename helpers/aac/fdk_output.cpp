@@ -91,7 +91,8 @@ static uint64_t ReadDelay(const XStr &path)
     info.Open(reader);
     if (info.Tracks.empty())
         throw std::runtime_error("The output has no sound.");
-    return info.Tracks.front().EditStart;
+    const std::vector<lib4pm::Edit> &edits = info.Tracks.front().Edits;
+    return edits.empty() ? 0 : edits.front().Start;
 }
 
 GaplessInfo FDKOutput::Finish()

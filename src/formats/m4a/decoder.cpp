@@ -94,7 +94,8 @@ bool clDecoder_M4A::Open(STDecoderOpenRequest &request)
 
 bool clDecoder_M4A::ReadHeader()
 {
-    start_ = 0;
+    parts_ = {{}};
+    part_ = 0;
     isAACRejected_ = false;
     track_ = losslessTrack_ = nullptr;
     isRaw_ = IsRawAAC(input_);
@@ -209,11 +210,11 @@ bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
     }
     SetAACFormat(L"CodecOptions\\M4aDecodeTo");
     const auto decoded = static_cast<int64_t>(count) * packets_->PacketFrames();
-    const auto [start, frames] =
-        file_.SubTrackRange(track, stream_.Format->nSamplesPerSec, packets_->Kind().Delay);
-    start_ = std::min<int64_t>(start, decoded);
-    stream_.Frames = std::min<int64_t>(frames, decoded - start_);
-    packets_->MoveTo(start_);
+    const uint32_t rate = stream_.Format->nSamplesPerSec;
+    auto ranges = file_.EditedRanges(track, rate);
+    if (ranges.size() == 1)
+        ranges[0] = file_.SubTrackRange(track, rate, packets_->Kind().Delay);
+    SetParts(ranges, decoded);
     stream_.BitRate = track.AverageBitRate();
     return true;
 }
@@ -267,13 +268,24 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
     const uint64_t maxPacketFrames = stream_reader_mem(configuration).ReadU32BE();
     const auto total = static_cast<int64_t>(
         std::min(ConvertTime(track.Duration, track.TimeScale, format.SampleRate), count * maxPacketFrames));
-    const auto [start, frames] = file_.EditedRange(track, format.SampleRate);
-    start_ = std::min<int64_t>(start, total);
-    stream_.Frames = std::min<int64_t>(frames, total - start_);
-    stream_.AreFramesEstimated = start_ + stream_.Frames + 1 >= total;   // the stated times may be rounded
     track_ = losslessTrack_ = &track;
+    SetParts(file_.EditedRanges(track, format.SampleRate), total);
+    const Part &last = parts_.back();
+    stream_.AreFramesEstimated = last.Start + last.Frames + 1 >= total;   // the stated times may be rounded
     stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
-    return start_ == 0 || Seek(0);
+    return true;
+}
+
+void clDecoder_M4A::SetParts(const std::vector<std::pair<uint64_t, uint64_t>> &ranges, int64_t decodedFrames)
+{
+    parts_.clear();
+    stream_.Frames = 0;
+    for (const auto &[start, frames] : ranges) {
+        const int64_t first = std::min<int64_t>(start, decodedFrames);
+        parts_.push_back({first, std::min<int64_t>(frames, decodedFrames - first)});
+        stream_.Frames += parts_.back().Frames;
+    }
+    MoveTo(0, 0);
 }
 
 XStrList clDecoder_M4A::ListFurtherContents() const
@@ -344,8 +356,10 @@ bool clDecoder_M4A::Decode(STQxAudioBlock &block)
         block.Last = result == PacketDecoder::Result::End;
         if (!block.Last && result != PacketDecoder::Result::Audio && !AcceptPacketError(result))
             return false;
-        if (!block.Last)
+        if (!block.Last) {
+            EndPart();
             samples_.insert(samples_.end(), packet_.begin(), packet_.end());
+        }
     }
     if (packets_->Format().IsFloat) {
         Deliver(reinterpret_cast<float *>(samples_.data()), samples_.size() / sizeof(float), block);
@@ -373,7 +387,18 @@ bool clDecoder_M4A::Seek(int64_t frame)
 {
     if (!input_.CanSeek())
         return false;
-    frame += start_;
+    size_t part = 0;
+    for (; part + 1 < parts_.size() && frame >= parts_[part].Frames; ++part)
+        frame -= parts_[part].Frames;
+    MoveTo(part, frame);
+    return true;
+}
+
+void clDecoder_M4A::MoveTo(size_t part, int64_t frame)
+{
+    part_ = part;
+    framesLeft_ = parts_[part].Frames - frame;
+    frame += parts_[part].Start;
     if (!losslessTrack_ || losslessTrack_->TimeScale != stream_.Format->nSamplesPerSec) {
         packets_->MoveTo(frame);
     } else if (static_cast<uint64_t>(frame) >= losslessTrack_->EndTime()) {
@@ -382,7 +407,21 @@ bool clDecoder_M4A::Seek(int64_t frame)
         const auto [packet, frames] = losslessTrack_->SampleForTime(frame);
         packets_->MoveTo(packet, static_cast<int64_t>(frames));
     }
-    return true;
+}
+
+// Leaves out the frames of the packet that follow the current part. The last part ends with the stream.
+void clDecoder_M4A::EndPart()
+{
+    if (part_ + 1 == parts_.size())
+        return;
+    const size_t frameBytes = packets_->Format().BlockBytes();
+    const auto frames = static_cast<int64_t>(packet_.size() / frameBytes);
+    if (frames >= framesLeft_) {
+        packet_.resize(static_cast<size_t>(framesLeft_) * frameBytes);
+        MoveTo(part_ + 1, 0);
+    } else {
+        framesLeft_ -= frames;
+    }
 }
 
 void clDecoder_M4A::CloseStream()

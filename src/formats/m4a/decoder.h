@@ -42,6 +42,9 @@ private:
     bool BeginRawAAC(std::unique_ptr<PacketSource> packets, const XMem &configuration, uint64_t count);
     bool BeginPackets(std::unique_ptr<PacketSource> packets, FrameCodec codec, const XMem &configuration);
     void SetAACFormat(const wchar_t *bitsSetting);
+    void SetParts(const std::vector<std::pair<uint64_t, uint64_t>> &ranges, int64_t decodedFrames);
+    void MoveTo(size_t part, int64_t frame);
+    void EndPart();
     bool AcceptPacketError(PacketDecoder::Result result);
 
     bool wantsOnlyTags_ = false;
@@ -57,7 +60,14 @@ private:
     const lib4pm::mp4track *track_ = nullptr;   // the decoded one of file_
     const lib4pm::mp4track *losslessTrack_ = nullptr;
     std::optional<PacketDecoder> packets_;
-    int64_t start_ = 0;   // first frame of the audio; the codec's delay precedes it
+    // The parts of the decoded audio that are played. The codec's delay precedes them, and the edit list may
+    // have cut out what is between them.
+    struct Part {
+        int64_t Start = 0, Frames = 0;
+    };
+    std::vector<Part> parts_;
+    size_t part_ = 0;          // the current one
+    int64_t framesLeft_ = 0;   // of it
     XMem packet_;
     XMem samples_;
 };

@@ -92,17 +92,40 @@ static uint64_t MovieEnd(const mp4file &file)
     return ConvertTime(file.Duration, file.TimeScale, HundredNanoseconds);
 }
 
-static AudioSpan FindEditedSpan(const mp4file &file, const mp4track &track)
+// The edit's length is in the movie's time scale, which is often only milliseconds.
+static uint64_t EditPrecision(const mp4file &file)
+{
+    return HundredNanoseconds / file.TimeScale + 1;
+}
+
+static AudioSpan FindEditedSpan(const mp4file &file, const mp4track &track, const Edit &edit)
 {
     const uint64_t trackEnd =
         track.Duration ? ConvertTime(track.Duration, track.TimeScale, HundredNanoseconds) : MovieEnd(file);
-    const uint64_t start = ConvertTime(track.EditStart, track.TimeScale, HundredNanoseconds);
-    const uint64_t end = start + ConvertTime(track.EditLength, file.TimeScale, HundredNanoseconds);
-    // The edit's length is in the movie's time scale, which is often only milliseconds. If it ends within one
-    // unit of the track's end, the whole rest of the track is meant.
-    const uint64_t unit = HundredNanoseconds / file.TimeScale + 1;
-    const bool endsEarlier = track.EditLength && end + unit < trackEnd;
-    return {std::min(start, trackEnd), endsEarlier ? end : trackEnd, true};
+    const uint64_t start = std::min(ConvertTime(edit.Start, track.TimeScale, HundredNanoseconds), trackEnd);
+    const uint64_t length = ConvertTime(edit.Length, file.TimeScale, HundredNanoseconds);
+    const uint64_t rest = trackEnd - start;
+    // If the edit seems to end just before the track does, the whole rest of the track is meant.
+    const bool endsEarlier = edit.Length && length < rest && rest - length > EditPrecision(file);
+    return {start, endsEarlier ? start + length : trackEnd, true};
+}
+
+// Returns one for each part of the track that is played.
+static std::vector<AudioSpan> FindEditedSpans(const mp4file &file, const mp4track &track)
+{
+    if (track.Edits.empty())
+        return {FindEditedSpan(file, track, {})};
+    std::vector<AudioSpan> spans;
+    for (const Edit &edit : track.Edits) {
+        const AudioSpan span = FindEditedSpan(file, track, edit);
+        const uint64_t end = spans.empty() ? 0 : spans.back().End;
+        const uint64_t distance = std::max(span.Start, end) - std::min(span.Start, end);
+        if (!spans.empty() && distance <= EditPrecision(file))
+            spans.back().End = span.End;   // nothing was cut out
+        else
+            spans.push_back(span);
+    }
+    return spans;
 }
 
 static AudioSpan FindAudioSpan(const mp4file &file, const mp4track &track)
@@ -120,7 +143,7 @@ static AudioSpan FindAudioSpan(const mp4file &file, const mp4track &track)
         if (start < halfSecond && end + halfSecond >= MovieEnd(file))
             return {start, end, file.IsNeroEncoded()};
     }
-    return FindEditedSpan(file, track);
+    return FindEditedSpans(file, track)[0];
 }
 
 std::pair<uint64_t, uint64_t> mp4file::SubTrackRange(const mp4track &track, uint32_t sampleRate,
@@ -132,11 +155,14 @@ std::pair<uint64_t, uint64_t> mp4file::SubTrackRange(const mp4track &track, uint
             ConvertTime(span.End - span.Start, HundredNanoseconds, sampleRate)};
 }
 
-std::pair<uint64_t, uint64_t> mp4file::EditedRange(const mp4track &track, uint32_t sampleRate) const
+std::vector<std::pair<uint64_t, uint64_t>> mp4file::EditedRanges(const mp4track &track,
+                                                                 uint32_t sampleRate) const
 {
-    const AudioSpan span = FindEditedSpan(*this, track);
-    return {ConvertTime(span.Start, HundredNanoseconds, sampleRate),
-            ConvertTime(span.End - span.Start, HundredNanoseconds, sampleRate)};
+    std::vector<std::pair<uint64_t, uint64_t>> ranges;
+    for (const AudioSpan &span : FindEditedSpans(*this, track))
+        ranges.emplace_back(ConvertTime(span.Start, HundredNanoseconds, sampleRate),
+                            ConvertTime(span.End - span.Start, HundredNanoseconds, sampleRate));
+    return ranges;
 }
 
 }   // namespace lib4pm

@@ -47,6 +47,26 @@ static std::string ParseLanguage(ByteView payload)
     return code < 0x400 || code > 0x7FFF || language == "und" ? std::string() : language;
 }
 
+// Edits without a start are silence, which delays the track. They are left out.
+static std::vector<Edit> ParseEdits(const XMem &payload)
+{
+    constexpr size_t headerBytes = 8, rateBytes = 4;
+    std::vector<Edit> edits;
+    if (payload.size() < headerBytes)
+        return edits;
+    stream_reader_mem fields(payload);
+    const size_t width = fields.ReadU8() == 1 ? 8 : 4;
+    const uint64_t noStart = width == 8 ? UINT64_MAX : UINT32_MAX;
+    fields.Skip(3);
+    for (uint32_t count = fields.ReadU32BE(); count > 0 && fields.Left() >= 2 * width + rateBytes; --count) {
+        const uint64_t length = fields.ReadNumber(width), start = fields.ReadNumber(width);
+        fields.Skip(rateBytes);
+        if (start != noStart)
+            edits.push_back({start, length});
+    }
+    return edits;
+}
+
 namespace
 {
 
@@ -151,17 +171,8 @@ void MovieParser::ParseTrak(const Box &trak, mp4track &track)
             break;
         case "edts"_box:
             parse_with(reader_, child, [&](const Box &list) {
-                if (list.Type != "elst"_box || list.PayloadSize() != 20)   // exactly one edit
-                    return;
-                const XMem edit = Load(list);
-                stream_reader_mem fields(edit);
-                fields.Skip(8);
-                const uint32_t length = fields.ReadU32BE();
-                const uint32_t start = fields.ReadU32BE();
-                if (start != UINT32_MAX) {   // otherwise the edit is silence
-                    track.EditLength = length;
-                    track.EditStart = start;
-                }
+                if (list.Type == "elst"_box)
+                    track.Edits = ParseEdits(Load(list));
             });
             break;
         }

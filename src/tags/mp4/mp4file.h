@@ -45,8 +45,9 @@ public:
     // which the decoder delays it.
     std::pair<uint64_t, uint64_t> SubTrackRange(const mp4track &track, uint32_t sampleRate,
                                                 uint32_t decoderDelay = 0) const;
-    // Does the same for codecs without padding, using only the edit list.
-    std::pair<uint64_t, uint64_t> EditedRange(const mp4track &track, uint32_t sampleRate) const;
+    // Does the same for codecs without padding, using only the edit list. If it cuts something out, this
+    // returns several ranges.
+    std::vector<std::pair<uint64_t, uint64_t>> EditedRanges(const mp4track &track, uint32_t sampleRate) const;
     bool IsNeroEncoded() const { return EncodingTool.find("Nero AAC codec") != std::string::npos; }
 };
 

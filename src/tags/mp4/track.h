@@ -30,6 +30,12 @@ struct FragmentRun {
     std::vector<Group> Groups;
 };
 
+// A part of a track that is played.
+struct Edit {
+    uint64_t Start = 0;    // in the track's time scale
+    uint64_t Length = 0;   // in the movie's time scale; 0 means up to the end
+};
+
 // A track of an MP4 file with its codec and the positions of its samples. Samples count from 0; each sample
 // is one packet of the codec.
 class mp4track
@@ -52,8 +58,7 @@ public:
 
     uint32_t TimeScale = 0;
     uint64_t Duration = 0;
-    uint32_t EditStart = 0;    // the audible part, if the edit list has exactly one edit
-    uint32_t EditLength = 0;   // in the movie's time scale; 0 means up to the end
+    std::vector<Edit> Edits;   // if it is empty, the whole track is played
 
     uint64_t SampleCount = 0;
 

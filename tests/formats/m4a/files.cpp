@@ -1,7 +1,7 @@
 // Properties and tags of M4A files, and damaged files.
 
 #include "support/damage.h"
-#include "support/module_folder.h"
+#include "support/lossy_audio.h"
 
 #include <gmock/gmock.h>
 
@@ -126,6 +126,37 @@ TEST(M4AFiles, MayBeQuickTimeFiles)
         folder.ReadTags("mp4.m4a", &expected);
         EXPECT_EQ(properties.GetValue(L"Encoder"), expected.GetValue(L"Encoder"));
         EXPECT_EQ(folder.Decode("mov.m4a"), folder.Decode("mp4.m4a"));
+    }
+}
+
+// What the user has cut out is still in the file, but players skip it.
+TEST(M4AFiles, StayCut)
+{
+    constexpr uint32_t normalSpeed = 0x10000, length1 = 30000, start2 = 60000, length2 = 40000;
+    constexpr uint32_t edits[] = {length1, 0, normalSpeed, length2, start2, normalSpeed};
+    ModuleFolder folder;
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 3 sine 300:3000");
+    for (const std::string codec : {"alac", "aac"}) {
+        SCOPED_TRACE(codec);
+        // The offset needs two edits. Without "-aac_pns 0", parts of the AAC audio would decode to random
+        // noise.
+        folder.Run("ffmpeg -v error -y -i in.wav -aac_pns 0 -c:a " + codec +
+                   " -movie_timescale 44100 -output_ts_offset 1 whole.m4a");
+        XMem file = folder.Read("whole.m4a");
+        constexpr std::string_view type = "elst";
+        constexpr size_t headerBytes = 12;
+        auto at = std::search(file.begin(), file.end(), type.begin(), type.end()) + headerBytes;
+        for (const uint32_t field : edits)
+            for (int shift = 24; shift >= 0; shift -= 8)
+                *at++ = static_cast<uint8_t>(field >> shift);
+        folder.Write("cut.m4a", file);
+        const XMem whole = folder.Decode("whole.m4a");
+        constexpr size_t frameBytes = 4;
+        XMem expected(whole.begin(), whole.begin() + length1 * frameBytes);
+        expected.insert(expected.end(), whole.begin() + start2 * frameBytes,
+                        whole.begin() + (start2 + length2) * frameBytes);
+        ExpectSameAudio(folder.Decode("cut.m4a"), expected);
+        ExpectExactSeeking(folder, "cut.m4a", frameBytes);
     }
 }
 
