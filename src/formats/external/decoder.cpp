@@ -320,6 +320,8 @@ try {
     if (block.Last || isDamaged)
         for (const XStr &line : diagnostics.complaints)
             ReportDamage(L"FFmpeg: " + line, "DecodeBlock");
+    if (block.Last && diagnostics.changesFormat)
+        WarnFormatChange();
     if (block.Last && diagnostics.complaints.IsEmpty() && LacksAudio())
         ReportDamage(L"Warning: the file holds less audio than it says, some of it is missing.",
                      "DecodeBlock");

@@ -152,11 +152,28 @@ void ffmpegInputParser::parseDecodingLine(const XStr &line)
 {
     if (decodedNumber_ < 0 && Trimmed(line).StartsWith(StreamPrefix) && line.Contains(L" -> #0:0")) {
         decodedNumber_ = StreamNumber(Trimmed(line));
+    } else if (line.StartsWith(L"[Parsed_ashowinfo_")) {
+        parseFrame(line);
     } else if (!IsRoutine(line)) {
         addComplaint(line);
         isPacketTruncated_ = isPacketTruncated_ || line.Contains(L"corrupt input packet in stream");
         hasDamage = hasDamage || (IsDamage(line) && !isAboutTruncatedPacket(line));
     }
+}
+
+// "[Parsed_ashowinfo_2 @ 0x5a] n:0 pts:0 … channels:2 chlayout:stereo rate:48000 …", the first frame of a
+// format. Lines about its metadata can follow.
+void ffmpegInputParser::parseFrame(const XStr &line)
+{
+    const auto numberAfter = [&](std::wstring_view name) -> int64_t {
+        const size_t place = line.Text().find(name);
+        return place == std::wstring::npos ? 0 : wcstol(line.c_str() + place + name.size(), nullptr, 10);
+    };
+    const std::pair format(numberAfter(L" channels:"), numberAfter(L" rate:"));
+    if (format.first == 0 || format.second == 0)
+        return;
+    changesFormat = changesFormat || (frameFormat_.first > 0 && format != frameFormat_);
+    frameFormat_ = format;
 }
 
 // Decoding the truncated packet causes one error. Since ffmpeg decodes packets in parallel, it may report
@@ -186,6 +203,7 @@ void ffmpegInputParser::forgetComplaints()
 {
     complaints = {};
     hasDamage = false;
+    changesFormat = false;
 }
 
 bool ffmpegInputParser::isLossless() const

@@ -31,9 +31,10 @@ public:
     int32_t bitRate = 0;
     std::vector<Stream> streams;
     int64_t chapterCount = 0;
-    XStrList complaints;      // the latest warnings and errors
-    bool hasDamage = false;   // one of them reported a damaged frame, other than a truncated last one
-    XStr transferFailure;     // ffmpeg's exit status does not show such failures
+    XStrList complaints;          // the latest warnings and errors
+    bool hasDamage = false;       // one of them reported a damaged frame, other than a truncated last one
+    bool changesFormat = false;   // the sample rate or the number of channels
+    XStr transferFailure;         // ffmpeg's exit status does not show such failures
 
 private:
     enum class Section { Start, Input, Metadata, Streams, Decoding };
@@ -43,11 +44,13 @@ private:
     void parseDuration(const XStr &line);
     void parseStream(const XStr &line);
     void parseDecodingLine(const XStr &line);
+    void parseFrame(const XStr &line);
     bool isAboutTruncatedPacket(const XStr &line);
     void addComplaint(const XStr &line);
 
     Section section_ = Section::Start;
     int64_t decodedNumber_ = -1;
-    bool isPacketTruncated_ = false;   // the last packet, at the end of the file
-    XStrList truncatedPacketErrors_;   // messages that are ignored, since that packet causes them
+    std::pair<int64_t, int64_t> frameFormat_;   // the number of channels and the sample rate
+    bool isPacketTruncated_ = false;            // the last packet, at the end of the file
+    XStrList truncatedPacketErrors_;            // messages that are ignored, since that packet causes them
 };

@@ -49,6 +49,9 @@ XStrList MakeArguments(const FFmpegProcess::Setup &setup, const XStrList &input)
     if (setup.LimitsReadAhead)
         arguments.Append({L"-threads", L"1"});
     arguments.Append(input);
+    // ffmpeg converts the audio to the format of its start, without a message. But it builds its filters anew
+    // whenever the format changes, so these describe the first frame of each format.
+    arguments.Append({L"-af", L"asplit[a],aselect=eq(n\\,0),ashowinfo,anullsink;[a]anull"});
     if (!setup.SampleCodec.IsEmpty())
         arguments.Append({L"-c:a", setup.SampleCodec.c_str()});
     // -flush_packets 0 avoids a separate write for each packet, which may have as few as 40 samples.

@@ -353,6 +353,24 @@ TEST(FFmpegDecoder, ReportsDamageThatFFmpegSkips)
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("Matroska tags"));
 }
 
+// Television often switches between stereo and surround sound from one program to the next.
+TEST(FFmpegDecoder, TellsThatTheChannelsChange)
+{
+    ModuleFolder folder;
+    for (const std::string extension : {"ac3", "ts"}) {
+        folder.Run("for channels in 2 6; do ffmpeg -v error -f lavfi -i sine=r=48000 -t 1 -ac $channels "
+                   "-c:a ac3 $channels." +
+                   extension + "; done; for pair in 22 26 62; do cat ${pair%?}." + extension + " ${pair#?}." +
+                   extension + " >$pair." + extension + "; done");
+        for (const std::string pair : {"22", "26", "62"}) {
+            folder.Convert(pair + "." + extension, "out.wav", L"Wave");
+            const std::string information = folder.TakeInformation();
+            EXPECT_EQ(information.find("channels change") != information.npos, pair != "22")
+                << pair << extension << information;
+        }
+    }
+}
+
 TEST(FFmpegDecoder, NoticesMissingFrames)
 {
     ModuleFolder folder;
