@@ -624,9 +624,11 @@ bool clCoreConverterJob::ReplacesMoreAudio() const
     const auto lengthOf = [](const XStr &path) {
         return QXMediaFileInfo::readLiteInfoFromFile(path).lengthMS();
     };
-    // Effects can have shortened the new file, and encoders lengthened both.
-    const int64_t lengthMs = lengthOf(options_.Destination);
-    if (lengthMs > std::max(source_.DecodedMs(), lengthOf(conversion_.Destination)) + toleranceMs)
+    const int64_t lengthMs = lengthOf(options_.Destination), newMs = lengthOf(conversion_.Destination);
+    // Encoders lengthen both files alike. Effects can make either of them shorter or longer than its source,
+    // so that a shorter file may still be the complete song, and a longer one only a part of it.
+    const bool isAsLong = std::abs(lengthMs - newMs) <= toleranceMs;
+    if (!isAsLong && lengthMs > std::min(source_.DecodedMs(), newMs) + toleranceMs)
         return true;
     return AudioExcerpt(conversion_.Destination, 0, lengthMs)
                .GapMs(AudioExcerpt(options_.Destination, 0, lengthMs)) > 0;
@@ -668,7 +670,7 @@ void clCoreConverterJob::FinishOutput()
              L"' is not replaced, since its audio could not be read completely.");
     else if (channel_.IsSourceDamaged() && ReplacesMoreAudio())
         Fail(L"Error: '" + options_.Destination +
-             L"' is not replaced, since it has more audio than could be read of the source.");
+             L"' is not replaced, since it may have more audio than could be read of the source.");
     else if (!CheckFurtherContents(carried) || !output_.Finish(writeTags_))
         Fail();
     else

@@ -528,6 +528,26 @@ TEST_F(ConversionSafety, KeepsSongsWhoseSourceHasAHoleSince)
                     testing::Not(testing::HasSubstr("failed")));
 }
 
+// An effect can make a complete song shorter than the rest of its source, or that rest longer than the song.
+TEST_F(ConversionSafety, KeepsSongsOfAnyLengthWhoseSourceWasCutSince)
+{
+    folder.Run("sox -n -r 44100 -c 2 -b 16 song.wav synth 6 pinknoise; head -c 900000 song.wav >cut.wav");
+    for (const auto &[first, second] : {std::pair("Speed=-ratio=2", "Speed=-ratio=2"),
+                                        {"Speed=-ratio=1", "Speed=-ratio=0.5"},
+                                        {"Trim=-lengthms=2000", "Trim=-lengthms=2000"}}) {
+        const auto convert = [&](const std::string &source, const std::string &effect) {
+            return folder.Convert(source, "FLAC", "'-dspeffect1=" + effect + "'", "song.flac");
+        };
+        EXPECT_EQ(convert("song.wav", first), "");
+        folder.Run("cp song.flac whole");
+        EXPECT_THAT(convert("cut.wav", second), testing::HasSubstr("more audio")) << second;
+        EXPECT_EQ(folder.Run("cmp whole song.flac"), "") << second;
+        folder.Run("rm song.flac");
+        for (int run = 0; run < 2; ++run)   // its own earlier output is replaced
+            EXPECT_THAT(convert("cut.wav", second), testing::Not(testing::HasSubstr("failed")));
+    }
+}
+
 // The decoder leaves out what it can't read.
 TEST_F(ConversionSafety, KeepsSongsWhoseSourceHasABadSectorSince)
 {
