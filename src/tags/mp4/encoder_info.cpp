@@ -113,9 +113,11 @@ static AudioSpan FindEditedSpan(const mp4file &file, const mp4track &track, cons
 // Returns one for each part of the track that is played.
 static std::vector<AudioSpan> FindEditedSpans(const mp4file &file, const mp4track &track)
 {
+    const AudioSpan whole = FindEditedSpan(file, track, {});
     if (track.Edits.empty())
-        return {FindEditedSpan(file, track, {})};
+        return {whole};
     std::vector<AudioSpan> spans;
+    uint64_t length = 0;
     for (const Edit &edit : track.Edits) {
         const AudioSpan span = FindEditedSpan(file, track, edit);
         const uint64_t end = spans.empty() ? 0 : spans.back().End;
@@ -124,6 +126,9 @@ static std::vector<AudioSpan> FindEditedSpans(const mp4file &file, const mp4trac
             spans.back().End = span.End;   // nothing was cut out
         else
             spans.push_back(span);
+        length += span.End - span.Start;
+        if (length > whole.End)   // it repeats audio, maybe until the disk is full
+            return {whole};
     }
     return spans;
 }

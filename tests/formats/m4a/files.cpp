@@ -3,6 +3,8 @@
 #include "support/damage.h"
 #include "support/lossy_audio.h"
 
+#include <span>
+
 #include <gmock/gmock.h>
 
 // Limits the memory of this test program to 256 MB, so that damaged files can't cause large allocations
@@ -133,7 +135,8 @@ TEST(M4AFiles, MayBeQuickTimeFiles)
 TEST(M4AFiles, StayCut)
 {
     constexpr uint32_t normalSpeed = 0x10000, length1 = 30000, start2 = 60000, length2 = 40000;
-    constexpr uint32_t edits[] = {length1, 0, normalSpeed, length2, start2, normalSpeed};
+    constexpr uint32_t twoParts[] = {length1, 0, normalSpeed, length2, start2, normalSpeed};
+    constexpr uint32_t repeats[] = {100000, 0, normalSpeed, 100000, 0, normalSpeed};   // may never end
     ModuleFolder folder;
     folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 3 sine 300:3000");
     for (const std::string codec : {"alac", "aac"}) {
@@ -142,20 +145,24 @@ TEST(M4AFiles, StayCut)
         // noise.
         folder.Run("ffmpeg -v error -y -i in.wav -aac_pns 0 -c:a " + codec +
                    " -movie_timescale 44100 -output_ts_offset 1 whole.m4a");
-        XMem file = folder.Read("whole.m4a");
-        constexpr std::string_view type = "elst";
-        constexpr size_t headerBytes = 12;
-        auto at = std::search(file.begin(), file.end(), type.begin(), type.end()) + headerBytes;
-        for (const uint32_t field : edits)
-            for (int shift = 24; shift >= 0; shift -= 8)
-                *at++ = static_cast<uint8_t>(field >> shift);
-        folder.Write("cut.m4a", file);
+        const auto decodeWith = [&](std::span<const uint32_t> edits) {
+            XMem file = folder.Read("whole.m4a");
+            constexpr std::string_view type = "elst";
+            constexpr size_t headerBytes = 12;
+            auto at = std::search(file.begin(), file.end(), type.begin(), type.end()) + headerBytes;
+            for (const uint32_t field : edits)
+                for (int shift = 24; shift >= 0; shift -= 8)
+                    *at++ = static_cast<uint8_t>(field >> shift);
+            folder.Write("cut.m4a", file);
+            return folder.Decode("cut.m4a");
+        };
         const XMem whole = folder.Decode("whole.m4a");
         constexpr size_t frameBytes = 4;
         XMem expected(whole.begin(), whole.begin() + length1 * frameBytes);
         expected.insert(expected.end(), whole.begin() + start2 * frameBytes,
                         whole.begin() + (start2 + length2) * frameBytes);
-        ExpectSameAudio(folder.Decode("cut.m4a"), expected);
+        EXPECT_LE(decodeWith(repeats).size(), whole.size() + 2048 * frameBytes);
+        ExpectSameAudio(decodeWith(twoParts), expected);
         ExpectExactSeeking(folder, "cut.m4a", frameBytes);
     }
 }
