@@ -1,18 +1,17 @@
 #include "engine/worker/block_source.h"
 
+#include "core/byte_order.h"
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
-#include "core/text/text_tools.h"
 #include "core/threads/descriptors.h"
 #include "engine/join_list.h"
 #include "engine/trace.h"
 #include "net/media_file.h"
 
 #include <algorithm>
+#include <span>
 
 #include <unistd.h>
-
-using std::string_view_literals::operator""sv;
 
 static constexpr size_t MaxInputBytes = 64 * 1024;   // per block
 
@@ -63,21 +62,36 @@ bool BlockSource::OpenStandardInput(STDecoderOpenRequest &request)
     return true;
 }
 
-// Whether these are the samples of a DTS-CD, by the words with which its frames begin. Players pass them on
-// to an amplifier unchanged.
+static constexpr size_t BytesPerStereoSample = 4;
+
+// Returns the distance to the next frame of a DTS-CD, if one begins here: its length as stereo audio. Such
+// frames have 16 or 14 bits in each sample. (ETSI TS 102 114, 5.3.1)
+static size_t DistanceOfDTSFrames(std::span<const uint8_t, 8> start)
+{
+    const auto word = [start](size_t i) { return ReadLittleEndian<uint16_t>(&start[2 * i]); };
+    constexpr size_t samplesPerUnit = 32;
+    size_t units = 0;
+    if (word(0) == 0x7FFE && word(1) == 0x8001 && word(2) >> 10 == 0x3F)   // a complete frame
+        units = (word(2) >> 2 & 0x7F) + 1;
+    else if (word(0) == 0x1FFF && word(1) == 0xE800 && word(2) >> 4 == 0x7F)
+        units = ((word(2) & 7) << 4 | (word(3) >> 10 & 0xF)) + 1;
+    return units * samplesPerUnit * BytesPerStereoSample;
+}
+
+// Whether these are the samples of a DTS-CD, which players pass on to an amplifier unchanged. Music can
+// contain the words with which a frame begins, but not again where the next one has to be.
 static bool HoldsDTS(const STQxAudioBlock &block)
 {
-    constexpr std::string_view words[] = {"\xFE\x7F\x01\x80", "\xFF\x1F\0\xE8"sv};
-    constexpr int surely = 3;
-    const std::string_view audio = AsText({block.Data, block.Length});
-    return block.Info.WFXEx.wBitsPerSample == 16 &&
-           std::ranges::any_of(words, [audio](std::string_view word) {
-               int count = 0;
-               for (size_t at = 0; count < surely && (at = audio.find(word, at)) != audio.npos;
-                    at += word.size())
-                   ++count;
-               return count == surely;
-           });
+    if (block.Info.WFXEx.wBitsPerSample != 16 || block.Info.WFXEx.nChannels != 2)
+        return false;
+    const std::span<const uint8_t> audio(block.Data, block.Length);
+    const auto distanceAt = [audio](size_t at) {
+        return at + 8 <= audio.size() ? DistanceOfDTSFrames(audio.subspan(at).first<8>()) : 0;
+    };
+    for (size_t at = 0; at < audio.size(); at += BytesPerStereoSample)
+        if (const size_t distance = distanceAt(at); distance > 0 && distanceAt(at + distance) == distance)
+            return true;
+    return false;
 }
 
 bool BlockSource::NextBlock(STQxAudioBlock &block)

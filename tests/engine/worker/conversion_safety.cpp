@@ -196,11 +196,27 @@ TEST_F(ConversionSafety, MakesNoNoiseOfADTSCD)
         "python3 -c 'b = open(\"a.dts\", \"rb\").read(); c = bytearray(b); c[0::2], c[1::2] = b[1::2], "
         "b[0::2];"
         "open(\"a.raw\", \"wb\").write(c)'; sox -t raw -r 44100 -c 2 -b 16 -e signed a.raw dts.wav");
-    EXPECT_THAT(ConvertAndDelete("dts.wav", "mp3 (Lame)", "out.mp3"), testing::HasSubstr("kept"));
-    folder.Run("test ! -e out.mp3");
+    // On older discs, each sample holds 14 bits.
+    folder.Run(
+        "ffmpeg -v error -f lavfi -i sine=d=1:r=44100 -ac 2 -c:a dca -strict -2 -b:a 1234800 -f dts b.dts;"
+        "python3 -c 'import struct; bits = \"\".join(format(b, \"08b\") for b in open(\"b.dts\", "
+        "\"rb\").read());"
+        "open(\"b.raw\", \"wb\").write(b\"\".join(struct.pack(\"<h\", int(bits[i:i + 14], 2) - "
+        "(bits[i] == \"1\") * 16384) for i in range(0, len(bits) - 13, 14)))';"
+        "sox -t raw -r 44100 -c 2 -b 16 -e signed b.raw old.wav");
+    for (const char *disc : {"dts.wav", "old.wav"}) {
+        EXPECT_THAT(ConvertAndDelete(disc, "mp3 (Lame)", "out.mp3"), testing::HasSubstr("kept")) << disc;
+        folder.Run("test ! -e out.mp3");
+    }
     EXPECT_EQ(folder.Convert("dts.wav", "FLAC", "", "out.flac"), "");
     folder.Run(
         "flac -s -d --force-raw-format --endian=little --sign=signed out.flac -o out.raw; cmp out.raw a.raw");
+
+    // Soft noise and clipped tones contain the words with which the frames begin.
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 soft.wav synth 20 pinknoise pinknoise gain -n -44;"
+               "sox -R -n -r 44100 -c 2 -b 16 loud.wav synth 20 square 110 square 165 gain -n 0");
+    for (const char *song : {"soft.wav", "loud.wav"})
+        EXPECT_EQ(folder.Convert(song, "mp3 (Lame)", "", "out.mp3"), "") << song;
 }
 
 TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
