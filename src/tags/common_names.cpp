@@ -23,8 +23,10 @@ struct CommonName {
     // Custom fields (see NamesIn) have the name of the field instead of that of the comment.
     bool IsSpelledOut = false;
     std::wstring_view Matroska = L"";   // otherwise the name of the comment in small letters
-    std::wstring_view Others = L"";     // additional names, separated by "|"
-    std::wstring_view Related = L"";    // used if the file has none of these names
+    // Additional names, separated by "|". FFmpeg gives some fields of MP3 files the names of their frames,
+    // and writes these to other formats.
+    std::wstring_view Others = L"";
+    std::wstring_view Related = L"";   // used if the file has none of these names
 };
 
 constexpr CommonName KnownNames[] = {
@@ -58,13 +60,13 @@ constexpr CommonName KnownNames[] = {
      .Others = L"date released"},
     {.Field = L"Original Date",
      .Comment = L"ORIGINALDATE",
-     .Others = L"original release year|original release date|original release time"},
+     .Others = L"original release year|original release date|original release time|TDOR"},
     {.Field = L"Comment", .Others = L"comments"},
-    {.Field = L"Lyrics", .Others = L"unsynced lyrics|unsynchronised lyrics"},
+    {.Field = L"Lyrics", .Others = L"unsynced lyrics|unsynchronised lyrics|USLT"},
     {.Field = L"Label", .Matroska = L"publisher", .Related = L"publisher"},
     {.Field = L"Encoded by", .Matroska = L"encoded_by"},
-    {.Field = L"Tempo", .Comment = L"BPM", .Others = L"beats per minute"},
-    {.Field = L"Compilation", .Others = L"is compilation|itunes compilation"},
+    {.Field = L"Tempo", .Comment = L"BPM", .Others = L"beats per minute|TBPM"},
+    {.Field = L"Compilation", .Others = L"is compilation|itunes compilation|TCMP"},
     {.Field = L"Title Sort",
      .Comment = L"TITLESORT",
      .Matroska = L"title-sort",
@@ -80,32 +82,34 @@ constexpr CommonName KnownNames[] = {
     {.Field = L"Album Artist Sort",
      .Comment = L"ALBUMARTISTSORT",
      .Matroska = L"album_artist-sort",
-     .Others = L"album artist sort order|sort album artist"},
-    {.Field = L"ComposerSort", .Matroska = L"composer-sort", .Others = L"composer sort order|sort composer"},
+     .Others = L"album artist sort order|sort album artist|TSO2"},
+    {.Field = L"ComposerSort",
+     .Matroska = L"composer-sort",
+     .Others = L"composer sort order|sort composer|TSOC"},
     {.Field = L"Catalog #",
      .Comment = L"CATALOGNUMBER",
      .Ape = L"CatalogNumber",
      .Matroska = L"catalog_number",
      .Others = L"catalog no"},
 
-    {.Field = L"Grouping", .Others = L"content group|content group description"},
-    {.Field = L"Subtitle", .Others = L"track sub-title"},
-    {.Field = L"Set subtitle", .Comment = L"DISCSUBTITLE"},
-    {.Field = L"Mood"},
-    {.Field = L"Initial key", .Comment = L"INITIALKEY", .Matroska = L"initial_key", .Others = L"key"},
+    {.Field = L"Grouping", .Others = L"content group|content group description|TIT1"},
+    {.Field = L"Subtitle", .Others = L"track sub-title|TIT3"},
+    {.Field = L"Set subtitle", .Comment = L"DISCSUBTITLE", .Others = L"TSST"},
+    {.Field = L"Mood", .Others = L"TMOO"},
+    {.Field = L"Initial key", .Comment = L"INITIALKEY", .Matroska = L"initial_key", .Others = L"key|TKEY"},
     {.Field = L"Language", .Others = L"language(s)"},
     {.Field = L"Lyricist", .Others = L"lyricist/text writer|WM/Writer"},
     {.Field = L"Remixer",
      .Ape = L"MixArtist",
      .Matroska = L"remixed_by",
-     .Others = L"remixed by|interpreted, remixed, or otherwise modified by|WM/ModifiedBy"},
+     .Others = L"remixed by|interpreted, remixed, or otherwise modified by|WM/ModifiedBy|TPE4"},
     {.Field = L"Original Artist",
      .Comment = L"ORIGINALARTIST",
      .Ape = L"Original Artist",
-     .Others = L"original artist(s)/performer(s)|origartist"},
+     .Others = L"original artist(s)/performer(s)|origartist|TOPE"},
     {.Field = L"Original Album",
      .Comment = L"ORIGINALALBUM",
-     .Others = L"original album/movie/show title|original album title|origalbum"},
+     .Others = L"original album/movie/show title|original album title|origalbum|TOAL"},
     {.Field = L"Original Filename", .Comment = L"ORIGINALFILENAME"},
     {.Field = L"Website", .Ape = L"Weblink", .Others = L"official artist/performer webpage|author url"},
     {.Field = L"License", .Others = L"copyright/legal infromation|copyright/legal information"},
@@ -157,7 +161,7 @@ constexpr CommonName KnownNames[] = {
     {.Field = L"Composer", .Matroska = L"Composer"},
     {.Field = L"Conductor", .Matroska = L"Conductor"},
     {.Field = L"Copyright", .Matroska = L"Copyright"},
-    {.Field = L"ISRC", .Matroska = L"ISRC"},
+    {.Field = L"ISRC", .Matroska = L"ISRC", .Others = L"TSRC"},
 
     {.Field = L"Podcast URL", .Comment = L"PODCASTURL"},
     {.Field = L"Podcast ID", .Comment = L"PODCASTID"},
@@ -193,6 +197,9 @@ public:
     }
     const CommonName *Find(std::wstring_view name) const
     {
+        constexpr std::wstring_view lyrics = L"lyrics-";   // with their language, as "lyrics-eng"
+        if (name.starts_with(lyrics) && name.size() == lyrics.size() + 3)
+            name = L"Lyrics";
         const auto row = rows_.find(ToKey(name));
         if (row != rows_.end())
             return row->second;

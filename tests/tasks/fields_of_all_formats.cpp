@@ -152,6 +152,19 @@ TEST(TagFields, HaveTheNamesThatTaggersRead)
     }
 }
 
+// FFmpeg writes some fields of MP3 files to other formats like this.
+TEST(TagFields, MayHaveTheNamesOfTheirFrames)
+{
+    const WorkerFolder folder;
+    folder.Run("sox -n in.wav synth 0.3 sine 440; flac -s in.wav -T TSRC=DEA120000001 -T TCMP=1 -T TBPM=120 "
+               "-T TSOC=Bach -T lyrics-eng=La");
+    EXPECT_EQ(folder.Convert("in.flac", "mp3 (Lame)", "", "out.mp3"), "");
+    EXPECT_EQ(folder.Run("/usr/bin/python3 -c 'from mutagen import id3; tags = id3.ID3(\"out.mp3\");"
+                         "print(*(tags.getall(name)[0] for name in (\"TSRC\", \"TCMP\", \"TBPM\", \"TSOC\", "
+                         "\"USLT\")))'"),
+              "DEA120000001 1 120 Bach La\n");
+}
+
 // The first picture is of the type "Other", which is not a cover if there is another one.
 TEST(Pictures, KeepTheirTypes)
 {
