@@ -91,13 +91,13 @@ bool ZKTConfig::saveAll() const
     return transaction.Commit();
 }
 
-DSPChain ZKTConfig::batchPlaylists() const
+DSPChain ZKTConfig::confirmedEffects() const
 {
     return ParseDSPChain(XRegistry::GetString(BatchPlaylistsSetting(batchProfile_), SettingsHive,
                                               BuildSettingsKeyPath().c_str()));
 }
 
-bool ZKTConfig::setBatchPlaylists(const DSPChain &effects) const
+bool ZKTConfig::setConfirmedEffects(const DSPChain &effects) const
 {
     return XRegistry::SetString(WriteDSPChain(effects), BatchPlaylistsSetting(batchProfile_), SettingsHive,
                                 BuildSettingsKeyPath().c_str());
@@ -110,7 +110,7 @@ bool ZKTConfig::cloneBatchConverterData(const XStr &from, const XStr &to)
     for (Profiles *profiles : {&config.encoderProfiles_, &config.userProfiles_})
         for (const auto &profile : *profiles)
             profile->batchProfileName = to;
-    return config.setBatchPlaylists({}) && config.saveAll();
+    return config.setConfirmedEffects({}) && config.saveAll();
 }
 
 bool ZKTConfig::deleteBatchConverterData(const XStr &batchProfile)

@@ -25,9 +25,9 @@ public:
     ZKTProfile *newUserProfile(const XStr &userName, const XStr &encoder);
     bool deleteProfile(ZKTProfile &profile);   // also in the settings
     bool saveAll() const;
-    // The effects whose playlists the conversions of the batch profile extend without a question.
-    DSPChain batchPlaylists() const;
-    bool setBatchPlaylists(const DSPChain &effects) const;
+    // The effects of findOneTimeEffects that the batch profile applies without a question.
+    DSPChain confirmedEffects() const;
+    bool setConfirmedEffects(const DSPChain &effects) const;
     static bool cloneBatchConverterData(const XStr &from, const XStr &to);
     static bool deleteBatchConverterData(const XStr &batchProfile);
 

@@ -592,6 +592,30 @@ TEST_F(ConverterWindow, AsksBeforeItAddsSongsToTheLastPlaylist)
     EXPECT_EQ(home.Run("grep -c wav out/Bus.m3u8"), "1\n");
 }
 
+TEST_F(ConverterWindow, AsksBeforeItCutsFurtherSongs)
+{
+    setDefaultFormat(L"Wave");
+    for (const int song : {1, 2}) {
+        const std::string name = std::to_string(song);
+        host = ZKTPanelHostBase::findLauncher();
+        drop({makeSong("in/" + name + ".flac", "TITLE=" + name).c_str()});
+        if (song == 1) {
+            auto *const effects = waitForPanel<ZKTPreConvertDialog>()->findChild<ZKTDSPListPane *>();
+            effects->setDspEffects({{L"Trim", L"-lengthms=100"}});
+            Q_EMIT effects->changed();
+        }
+        press("convert");
+        if (song == 2) {
+            EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
+                        HasSubstr("\"Trim\" will cut off a part of each song."));
+            answer("Convert and Cut");
+        }
+        ASSERT_TRUE(waitForText("Converted 1 file"));
+        press("finish");
+        ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    }
+}
+
 TEST_F(ConverterWindow, LeavesOutSongsThatWereMovedToAnotherFolder)
 {
     setDefaultFormat(L"Wave");
@@ -1729,7 +1753,7 @@ TEST_F(ConverterWindow, OffersNoSongThatACancelledConversionHasFinished)
 TEST_F(ConverterWindow, ShowsNoWindowAtTheNextStartOnlyForWhatARunHadPlanned)
 {
     // The file is encoded instead of copied, as the log says.
-    setDefaultFormat(L"mp3 (Lame)", {{L"Conditional Encoding", L"-ext=flac"}, {L"Trim", L""}});
+    setDefaultFormat(L"mp3 (Lame)", {{L"Conditional Encoding", L"-ext=flac"}, {L"Fade", L""}});
     startBlockedConversion(1);
     host->close();
     answer("Stop and Close");

@@ -40,9 +40,9 @@ public:
     ZKTConfig config;
     OtherFiles otherFiles;
     bool hasNewLocation = false;   // the user has chosen the output location for this conversion
-    // The effects of findNamedPlaylists that were chosen for an earlier conversion, but not for the batch
+    // The effects of findOneTimeEffects that were chosen for an earlier conversion, but not for the batch
     // profile.
-    DSPChain keptPlaylists;
+    DSPChain keptEffects;
 
     const XStr &batchProfile() const { return batchProfile_; }
     QXFileInfoCache &infoCache() const { return *infoCache_; }   // in the order of the entries

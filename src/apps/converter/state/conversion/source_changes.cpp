@@ -2,6 +2,7 @@
 
 #include "core/files/paths.h"
 #include "core/text/options.h"
+#include "core/text/text_tools.h"
 #include "core/threads/abort.h"
 #include "engine/module_lookup.h"
 #include "engine/properties.h"
@@ -104,16 +105,26 @@ XStr findRootOnOtherDisk(const std::set<XStr> &folders, const XStr &options)
     return isOther ? root : XStr();
 }
 
-DSPChain findNamedPlaylists(const ZKTProfile &profile)
+bool cutsSongs(const ChainEffect &effect)
 {
-    DSPChain playlists;
+    return IsOneOfNoCase(effect.Path, {L"Trim", L"Grabber", L"Maximum Length"});
+}
+
+static bool writesNamedPlaylist(const ChainEffect &effect)
+{
+    const XStr name = XListElementValue(effect.Options).Value(L"filename");
+    return GetEffectProperty(effect, Property::WritesForWholeBatch) && !name.IsEmpty() &&
+           !name.Contains(L"[");
+}
+
+DSPChain findOneTimeEffects(const ZKTProfile &profile)
+{
+    DSPChain found;
     for (const ZKTMultiEncEntry &output : profile.multiEncoders())
-        std::ranges::copy_if(output.dspEffects, std::back_inserter(playlists), [](const ChainEffect &effect) {
-            const XStr name = XListElementValue(effect.Options).Value(L"filename");
-            return GetEffectProperty(effect, Property::WritesForWholeBatch) && !name.IsEmpty() &&
-                   !name.Contains(L"[");
+        std::ranges::copy_if(output.dspEffects, std::back_inserter(found), [](const ChainEffect &effect) {
+            return cutsSongs(effect) || writesNamedPlaylist(effect);
         });
-    return playlists;
+    return found;
 }
 
 static constexpr std::pair<const wchar_t *, const char *> ShownFields[] = {

@@ -33,8 +33,12 @@ bool editsSources(const ZKTProfile &profile);
 // path. Disks may take long to respond.
 XStr findRootOnOtherDisk(const std::set<XStr> &folders, const XStr &options);
 
-// Returns the effects that write a playlist with the same name in each conversion.
-DSPChain findNamedPlaylists(const ZKTProfile &profile);
+// Whether the effect cuts off a part of each song.
+bool cutsSongs(const ChainEffect &effect);
+
+// Returns the effects that are usually meant for a single conversion: those that cut songs, and those that
+// write a playlist with a fixed name.
+DSPChain findOneTimeEffects(const ZKTProfile &profile);
 
 // A text for a question: a single line that lacks its middle if it is too long.
 XStr shortLine(XStr text, int64_t maxLength);

@@ -314,6 +314,28 @@ static bool lacksSongs(const XStr &playlist, const ZKTCheckFilenamesState &names
     });
 }
 
+// Nobody expects that a cut which was meant for other songs goes on.
+static void confirmKeptCuts(ConversionSetup &setup, const CheckedFileNames &names, ZKTPanelHostBase *host,
+                            std::function<void(bool start)> done)
+{
+    QStringList cuts;
+    for (const ZKTMultiEncEntry &output : names->encoders)
+        for (const ChainEffect &effect : output.dspEffects)
+            if (cutsSongs(effect) && std::ranges::count(setup.keptEffects, effect) > 0 &&
+                output.encoderDesc() && output.encoderDesc()->outputsFiles)
+                cuts += '"' + toQ(effect.Path) + '"';
+    cuts.removeDuplicates();
+    if (cuts.isEmpty() || setup.repeatsRun() || !names->unnamedSources.IsEmpty())
+        return done(true);
+    ask(host, cuts.join(" and ") + " will cut off a part of each song.",
+        "That was chosen for an earlier conversion. To change it, cancel and remove the effect.",
+        "Convert and Cut", [=, &setup](bool accepted) {
+            if (accepted)
+                std::erase_if(setup.keptEffects, cutsSongs);
+            done(accepted);
+        });
+}
+
 // Otherwise, a playlist that the user once put together would grow with each conversion, or come back beside
 // other songs. A batch profile asks only once, since it may be there to update a playlist. A repeated run has
 // asked already.
@@ -324,14 +346,14 @@ static void confirmKeptPlaylists(ConversionSetup &setup, const CheckedFileNames 
         return done(true);
     const auto start = [&setup, done] {
         if (!setup.batchProfile().IsEmpty())   // if this fails, it only asks again
-            (void)setup.config.setBatchPlaylists(findNamedPlaylists(*setup.config.activeProfile()));
+            (void)setup.config.setConfirmedEffects(findOneTimeEffects(*setup.config.activeProfile()));
         done(true);
     };
     std::vector<std::pair<XStr, size_t>> existing;   // with their encoders
     QStringList created;
     for (const ZKTCheckFileNamesEntry &entry : names->entries) {
         const DSPChain &effects = names->encoders[entry.encoder].dspEffects;
-        if (std::ranges::find_first_of(effects, setup.keptPlaylists) == effects.end())
+        if (std::ranges::find_first_of(effects, setup.keptEffects) == effects.end())
             continue;
         for (const XStr &path : entry.batchFiles)
             if (names->alreadyExists.contains(path))
@@ -359,7 +381,7 @@ static void confirmKeptPlaylists(ConversionSetup &setup, const CheckedFileNames 
                 growing.isEmpty() ? "Convert and Write" : "Convert and Add", [=, &setup](bool accepted) {
                     if (!accepted)
                         return done(false);
-                    setup.keptPlaylists.clear();
+                    setup.keptEffects.clear();
                     start();
                 });
         };
@@ -429,7 +451,10 @@ void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &di
         const auto askAboutAlbums = [=] { confirmDividedAlbums(names, host, ifWanted(askAboutNumbers)); };
         const auto askAboutTitles = [=] { confirmMixedAlbums(names, host, ifWanted(askAboutAlbums)); };
         const auto askAboutDiscs = [=] { confirmMixedDiscs(names, host, ifWanted(askAboutTitles)); };
-        confirmKeptPlaylists(setup, names, host, ifWanted(askAboutDiscs));
+        const auto askAboutPlaylists = [=, &setup] {
+            confirmKeptPlaylists(setup, names, host, ifWanted(askAboutDiscs));
+        };
+        confirmKeptCuts(setup, names, host, ifWanted(askAboutPlaylists));
     };
     const auto onSourcesChosen = [=](const std::vector<SourceToConvert> &sources) {
         checkNames(sources, encoders, host, onChecked, [host, dialog] { host->panelBacktraceTo(dialog); });

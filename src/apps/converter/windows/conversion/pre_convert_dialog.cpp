@@ -144,9 +144,9 @@ void ZKTPreConvertDialog::showProfile()
     effects_->setDspEffects(output.dspEffects);
     effects_->onHostEncoder(output.encoderDesc());
     keptSourceChanges_ = findSourceChanges(*setup_->config.activeProfile(), true);
-    setup_->keptPlaylists = findNamedPlaylists(*setup_->config.activeProfile());
-    for (const ChainEffect &effect : setup_->config.batchPlaylists())
-        std::erase(setup_->keptPlaylists, effect);
+    setup_->keptEffects = findOneTimeEffects(*setup_->config.activeProfile());
+    for (const ChainEffect &effect : setup_->config.confirmedEffects())
+        std::erase(setup_->keptEffects, effect);
     onOutputChanged(false);
 }
 
@@ -220,10 +220,10 @@ void ZKTPreConvertDialog::createProfile()
         if (!profile)   // some characters are replaced, so the sheet may not have noticed an equal name
             return tell(this, "Please choose another profile name.");
         const std::vector<SourceChange> kept = keptSourceChanges_;
-        const DSPChain keptPlaylists = setup_->keptPlaylists;
+        const DSPChain keptEffects = setup_->keptEffects;
         chooseProfile(profile->profileName);
         keptSourceChanges_ = kept;   // the new profile has a copy of them
-        setup_->keptPlaylists = keptPlaylists;
+        setup_->keptEffects = keptEffects;
         saveProfile();
         picker_->refresh();
     });
