@@ -2,6 +2,8 @@
 
 #include "core/exceptions.h"
 #include "core/files/paths.h"
+#include "core/text/text_tools.h"
+#include "engine/audio_signatures.h"
 #include "engine/bases/tags_around.h"
 #include "engine/bases/trailing_audio.h"
 #include "formats/external/asf_tags.h"
@@ -49,18 +51,14 @@ bool IsTaggable(const XStr &path)
 // really be in a Wave file.
 bool IsOfOtherFormat(XMediaFile &file, const XStr &path)
 {
-    constexpr struct {
-        std::string_view Signature;
-        size_t Offset = 0;
-    } formats[] = {{"fLaC"}, {"OggS"}, {"ftyp", 4}, {"FORM"}, {"caff"}, {"wvpk"}, {"MAC "}, {"RIFF"}};
-    char head[8];
-    if (!file.IsOpen() || !file.CanSeek() || !file.ReadAt(0, head, sizeof head))
+    char head[AudioSignatureBytes] = {};
+    if (!file.IsOpen() || !file.CanSeek() ||
+        !file.ReadAt(0, head, std::min<int64_t>(sizeof head, file.GetSize())))
         return false;
-    const std::string_view start(head, sizeof head);
-    return std::ranges::any_of(formats, [&](const auto &format) {
-        return start.substr(format.Offset).starts_with(format.Signature) &&
-               !(format.Signature == "RIFF" && GetFileExtension(path).Equals(L".dts", true));
-    });
+    // Many formats can begin with an ID3 tag.
+    const wchar_t *const extension = FindAudioExtension({head, sizeof head});
+    return extension && !IsOneOfNoCase(extension, {L".mp3", L".aac", L".wma"}) &&
+           !(GetFileExtension(path).Equals(L".dts", true) && extension == std::wstring_view(L".wav"));
 }
 
 }   // namespace
