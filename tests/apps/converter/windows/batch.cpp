@@ -428,7 +428,9 @@ TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesFolders)
     answer("Cancel");
     press("convert");
     answer("Keep Old");
-    convert("Converted 1 file");
+    waitForPanel<ZKTPreConvertDialog>();
+    chooseItem(host, "encoder", "AIFF");
+    convert("Converted 1 file to AIFF");
     for (const char *folder : {"Music/B", "Music/C"})
         toggle("folders", openFolder(folder));
     press("list");
@@ -438,7 +440,9 @@ TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesFolders)
     EXPECT_EQ(stored(), all) << "The answer holds until all are checked again.";
     chooseItem(host, "profile", "Car");
     answer("Replace");
-    EXPECT_EQ(waitForPanel<ZKTBatchConvertDialog>()->session().selection().topmostCheckedFolders(), all);
+    const BatchSession &car = waitForPanel<ZKTBatchConvertDialog>()->session();
+    EXPECT_EQ(car.selection().topmostCheckedFolders(), all);
+    EXPECT_EQ(ZKTConfig(car.settingsName()).activeProfile()->output.encoder, L"Wave");
     toggle("folders", openFolder("Music/B"));
     host->close();
     answer("Save New");

@@ -225,6 +225,24 @@ try {
     Q_EMIT profileChanged();   // makes the list show the current profile again
 }
 
+// No profile can have this name, since blanks around it are removed.
+static XStr passingSettingsName(const XStr &profile)
+{
+    return L" " + profile;
+}
+
+void BatchSession::keepStoredSelection()
+{
+    keepsStoredSelection_ = true;
+    keepsStoredSettings_ =
+        ZKTConfig::cloneBatchConverterData(profileName(), passingSettingsName(profileName()));
+}
+
+XStr BatchSession::settingsName() const
+{
+    return keepsStoredSelection_ && keepsStoredSettings_ ? passingSettingsName(profileName()) : profileName();
+}
+
 bool BatchSession::losesStoredSelection() const
 {
     return !profileName().IsEmpty() && profile_.saveSelection && !isNew_ &&
@@ -284,7 +302,7 @@ bool BatchSession::createProfile(const XStr &name, bool copyCurrent, bool saveSe
                                            selection(), copyCurrent ? filter() : ZKTFileFilter(),
                                            profile_.folderIdentities};
     // A deleted profile of the same name has left its converter settings.
-    if (!(copyCurrent ? ZKTConfig::cloneBatchConverterData(profileName(), profile.name)
+    if (!(copyCurrent ? ZKTConfig::cloneBatchConverterData(settingsName(), profile.name)
                       : ZKTConfig::deleteBatchConverterData(profile.name)))
         return false;
     if (!profile.save(rootFolders()))

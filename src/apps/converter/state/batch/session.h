@@ -56,7 +56,10 @@ public:
     // Whether the user must choose between the profile's selection and the present one, which lacks some
     // of its folders. Until then, saveProfile keeps the former.
     bool mustAskBeforeSaving() const { return !keepsStoredSelection_ && losesStoredSelection(); }
-    void keepStoredSelection() { keepsStoredSelection_ = true; }   // the user's answer
+    void keepStoredSelection();   // the user's answer
+    // The name for which conversions store their format and folder. If the profile keeps its selection, it
+    // keeps these, too.
+    XStr settingsName() const;
     bool losesStoredSelection() const;
     // If one of these fails, it returns false, errno holds the reason, and the session is unchanged. Copied
     // converter settings may remain stored.
@@ -88,6 +91,6 @@ private:
     std::vector<RenamedFolders> unsavedRenames_;
     bool isStored_ = false;
     bool isNew_ = false;   // until its first conversion, for which the user may still choose the folders
-    bool keepsStoredSelection_ = false;
+    bool keepsStoredSelection_ = false, keepsStoredSettings_ = false;
     BackgroundTask rootSearch_, renameSearch_;
 };

@@ -274,7 +274,7 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
 {
     const auto self = std::static_pointer_cast<ZKTBatchConvertDialog>(shared_from_this());
     // Otherwise, the last conversion has probably deleted or moved them.
-    const bool tellsOfMissingFiles = !found.missingFiles.IsEmpty() && keepsSources(profileName());
+    const bool tellsOfMissingFiles = !found.missingFiles.IsEmpty() && keepsSources(session_.settingsName());
     if (found.files.IsEmpty() && entries.empty()) {
         host()->panelBacktraceTo(self);
         if (found.hasFilteredFiles)

@@ -33,7 +33,6 @@ public:
     static ZKTBatchConvertDialog *rootOf(const ZKTPanelHostBase *host);   // null in other windows
 
     BatchSession &session() { return session_; }
-    const XStr &profileName() const { return session_.profileName(); }
     void saveProfile();
     void saveProfileAndThen(QWidget *parent, const std::function<void()> &next);   // may ask first
 

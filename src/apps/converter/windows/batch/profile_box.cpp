@@ -107,7 +107,7 @@ void BatchProfileBox::saveProfileAndThen(QWidget *parent, const std::function<vo
     askChoice(
         parent, "Replace the selection in the profile '" + toQ(session_.profileName()) + "'?",
         "Some of its folders or files are no longer checked. If the profile keeps its old selection, that "
-        "returns when you choose it again.",
+        "returns with its format and output folder when you choose it again.",
         {"Keep Old", "Save New", "Cancel"}, [this](int choice) {
             const std::function<void()> next = std::exchange(afterAnswer_, {});
             if (choice == 2)

@@ -47,7 +47,7 @@ void QXConvertContext::preConvertFrom(std::vector<QXConvertSource> sources, ZKTP
 {
     auto *const batch = ZKTBatchConvertDialog::rootOf(host);
     auto setup = std::make_unique<ConversionSetup>(
-        std::move(sources), batch ? batch->profileName() : batchProfile, std::move(repeatedRun));
+        std::move(sources), batch ? batch->session().settingsName() : batchProfile, std::move(repeatedRun));
     setup->otherFiles = std::move(otherFiles);
     if (batch)
         setup->restoreChoices(std::exchange(batch->fileChoices, {}));
