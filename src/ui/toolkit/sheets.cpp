@@ -100,17 +100,23 @@ private:
         const bool isKey = event->type() == QEvent::KeyPress;
         if (event->type() == QEvent::MouseButtonPress || (isKey && sinceLastKey_.restart() >= pauseMs))
             isOver_ = true;
-        return isKey && !isOver_ && (ignored_ == AllKeys || isBlankOnButton(static_cast<QKeyEvent *>(event)));
+        return isKey && !isOver_ && (ignored_ == AllKeys || isBlankOfText(*static_cast<QKeyEvent *>(event)));
     }
 
-    static bool isBlankOnButton(const QKeyEvent *event)
+    // Letters have no effect on a button, so whoever types them doesn't see that it has the focus. A blank
+    // without them is meant for it.
+    bool isBlankOfText(const QKeyEvent &event)
     {
-        return event->key() == Qt::Key_Space && qobject_cast<QAbstractButton *>(QApplication::focusWidget());
+        const bool isOnButton = qobject_cast<QAbstractButton *>(QApplication::focusWidget()) != nullptr;
+        if (event.key() == Qt::Key_Space)
+            return isOnButton && isTypingOnButton_;
+        isTypingOnButton_ = isOnButton && !event.text().isEmpty() && event.text()[0].isPrint();
+        return false;
     }
 
     Keys ignored_;
     QElapsedTimer sinceLastKey_;
-    bool isOver_ = false;
+    bool isOver_ = false, isTypingOnButton_ = false;
 };
 
 }   // namespace

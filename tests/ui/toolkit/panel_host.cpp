@@ -405,8 +405,9 @@ TEST(Sheets, IgnoreTheBlanksOfATextThatIsBeingTyped)
     for (const char letter : std::string("album title"))
         QTest::keyClick(question->windowHandle(), letter);
     EXPECT_EQ(answer, std::nullopt);
-    QTest::keyClick(question->windowHandle(), Qt::Key_Return);
-    EXPECT_EQ(answer, true);
+    QTest::keyClick(question->windowHandle(), Qt::Key_Tab);
+    QTest::keyClick(question->windowHandle(), Qt::Key_Space);
+    EXPECT_TRUE(answer) << "this blank is meant for the button";
 }
 
 // The user types in another window, and then presses Return there.
