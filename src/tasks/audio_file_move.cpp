@@ -42,19 +42,34 @@ void ReportStayingFile(const XStr &file, const XStr &path, int error, const STNS
                   report);
 }
 
-// A picture with the name of the audio file gets that file's new name. So do its lyrics, which players find
-// by the name only.
-void MoveNamesakes(const XStr &source, const XStr &target, const XListElementValue &options,
-                   const STNStdReport &report)
+// A picture with the name of the audio file gets that file's new name.
+void MovePicture(const XStr &source, const XStr &target, const XListElementValue &options,
+                 const STNStdReport &report)
 {
-    std::vector<XStr> files = ListPictures(GetParentFolder(source), options, false);
-    if (const XStr lyrics = RemoveFileExtension(source) + L".lrc"; FileExists(lyrics))
-        files.push_back(lyrics);
-    for (const XStr &file : files) {
-        const XStr path = RemoveFileExtension(target) + GetFileExtension(file).Lower();
-        if (GetFileTitle(file).Equals(GetFileTitle(source), true) && !MoveFile(file, path))
-            ReportStayingFile(file, path, errno, report);
+    for (const XStr &picture : ListPictures(GetParentFolder(source), options, false)) {
+        const XStr path = RemoveFileExtension(target) + GetFileExtension(picture).Lower();
+        if (GetFileTitle(picture).Equals(GetFileTitle(source), true) && !MoveFile(picture, path))
+            ReportStayingFile(picture, path, errno, report);
     }
+}
+
+// Players find lyrics only by the name of the song. They are copied while it is still there in another
+// format.
+void MoveLyrics(const XStr &source, const XStr &target, const STNStdReport &report)
+{
+    const XStr lyrics = RemoveFileExtension(source) + L".lrc", path = RemoveFileExtension(target) + L".lrc";
+    if (!FileExists(lyrics))
+        return;
+    const QXMediaFormatFilter formats;
+    const XStrList others = FindCompanions(source).value_or(XStrList());
+    const bool isShared =
+        std::ranges::any_of(others, [&](const XStr &file) { return formats.isMediaFile(file); });
+    if (isShared ? CopyFile(lyrics, path, true) : MoveFile(lyrics, path))
+        return;
+    if (const int error = errno; !HaveSameContents(lyrics, path))
+        ReportStayingFile(lyrics, path, error, report);
+    else if (!isShared && !IsSameFile(lyrics, path))
+        (void)DeleteFile(lyrics);   // it was copied with the other format
 }
 
 // Returns whether the pictures of the folder still belong to songs there. Those in the folders of discs
@@ -100,7 +115,8 @@ bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementVal
         files.push_back({FindCorrectionFile(source), GetCorrectionPath(target)});
     if (!CreateFolderAndPlace(files, replaceable))
         return false;
-    MoveNamesakes(source, target, options, report);
+    MovePicture(source, target, options, report);
+    MoveLyrics(source, target, report);
     if (options.Contains(L"rmvemptyfolders"))
         RemoveEmptiedFolders(GetParentFolder(source));
     return true;

@@ -48,6 +48,13 @@ TEST_F(ArrangeAudio, MovesFilesToPathsFromTheirTags)
     // Without a mood, the file keeps its name. Its old folder contains only .DS_Store now, and is removed.
     EXPECT_EQ(Arrange("in/album/again.flac", "-naming=[album]/[mood] -rmvemptyfolders"), "");
     folder_.Run("cmp song sorted/Live/again.flac; grep -q la sorted/Live/again.lrc; ! test -e in");
+
+    // Lyrics belong to the song in each of its formats.
+    folder_.Run("mkdir in; cp song in/b.flac; ffmpeg -v error -i song in/b.mp3; echo la > in/b.lrc");
+    EXPECT_EQ(Arrange("in/b.mp3", "-naming=[album]/b"), "");
+    folder_.Run("cmp in/b.lrc sorted/Live/b.lrc");
+    EXPECT_EQ(Arrange("in/b.flac", "-naming=[album]/b"), "");
+    EXPECT_EQ(folder_.Run("ls in; ls sorted/Live"), "again.flac\nagain.lrc\nb.flac\nb.lrc\nb.mp3\n");
 }
 
 TEST_F(ArrangeAudio, LeavesNoHyphensForMissingTags)
