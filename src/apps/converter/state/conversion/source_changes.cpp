@@ -107,7 +107,7 @@ XStr findRootOnOtherDisk(const std::set<XStr> &folders, const XStr &options)
 
 bool cutsSongs(const ChainEffect &effect)
 {
-    return IsOneOfNoCase(effect.Path, {L"Trim", L"Grabber", L"Maximum Length"});
+    return IsOneOfNoCase(effect.Path, {L"Trim", L"Grabber"});
 }
 
 static bool writesNamedPlaylist(const ChainEffect &effect)
@@ -121,8 +121,8 @@ DSPChain findOneTimeEffects(const ZKTProfile &profile)
 {
     DSPChain found;
     for (const ZKTMultiEncEntry &output : profile.multiEncoders())
-        std::ranges::copy_if(output.dspEffects, std::back_inserter(found), [](const ChainEffect &effect) {
-            return cutsSongs(effect) || writesNamedPlaylist(effect);
+        std::ranges::copy_if(output.dspEffects, std::back_inserter(found), [&](const ChainEffect &effect) {
+            return (cutsSongs(effect) && !profile.isUserProfile()) || writesNamedPlaylist(effect);
         });
     return found;
 }
