@@ -460,10 +460,12 @@ bool DiscRip::Accept(TrackReadResult &read)
         for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)
             rip_.Journal.AddFault(output, faults);
     } else if (GetsOtherAudio(read)) {
-        AddError(
-            L"This rip got other audio than the earlier one, and both read the track only once. So it may "
-            L"have audible faults." +
+        STErrorInfo error = outputs_;
+        error.Lines.Add(
+            L"This rip got other audio than the earlier one, and both read the track only once. So "
+            L"it may have audible faults." +
             ExplainRepair(read));
+        differingTracks_.emplace_back(queueIndex_, std::move(error));
     }
     ReportBetterFiles(read);
     return true;
@@ -518,6 +520,23 @@ bool DiscRip::GetsOtherAudio(const TrackReadResult &read) const
                                           AreBothUnconfirmed(*file.Result, file.Audio, read);
                                }) &&
            std::ranges::none_of(earlier, [&](const RippedFile &file) { return file.Audio.CRC == read.CRC; });
+}
+
+// On a scratched disc, some tracks get other audio than before. On another pressing, all do.
+void DiscRip::ReportDifferingTracks()
+{
+    if (differingTracks_.size() > 1 && differingTracks_.size() == results_.size())
+        rip_.AddError(
+            {L"CD Ripper",
+             {},
+             {},
+             {L"All tracks got other audio than in the earlier rip. That is normal if this is another "
+              L"copy of the disc. Otherwise, they may have faults: rip them with the method Secure "
+              L"(Options > Ripping Method)."}});
+    else
+        for (auto &[queueIndex, error] : differingTracks_)
+            rip_.Status.AddErrorInfo(std::move(error), {}, queueIndex, 0);
+    differingTracks_.clear();
 }
 
 // After a correction, the earlier file stays beside the new one, and the user would delete it as outdated.
@@ -608,6 +627,7 @@ void DiscRip::Finish()
                 L" This disc suggests %+d. If another disc does, too, that is probably the offset.", *offset);
         rip_.AddError({L"CD Ripper", {}, {}, {line.c_str()}});
     }
+    ReportDifferingTracks();
     log_.Write({L"", L"--------------", L""});
     LogMissingFiles();
     LogErrors();
@@ -654,6 +674,7 @@ void DiscRip::LogMissingFiles()
 void DiscRip::Abandon(bool byUser)
 {
     const KL::noAbortScope mustComplete;
+    ReportDifferingTracks();
     if (jobs_) {
         jobs_->StopAll();
         if (!wereFilesMoved_)

@@ -30,6 +30,7 @@ private:
     bool Accept(TrackReadResult &read);
     bool KeepBetterFiles(const TrackReadResult &read);
     bool GetsOtherAudio(const TrackReadResult &read) const;
+    void ReportDifferingTracks();
     void ReportBetterFiles(const TrackReadResult &read);
     bool FindHDCD();
     void StoreResult(const TrackReadResult &readResult, bool accepted);
@@ -65,6 +66,8 @@ private:
     int64_t missingGapBytes_ = 0;                // greater than 0 while the gap before that track is read
     bool wereFilesMoved_ = false;
     bool isShifted_ = false;   // the other rips of a saved track contain its audio at another place
-    std::vector<std::optional<RipResult>> results_;    // of each track so far
+    std::vector<std::optional<RipResult>> results_;   // of each track so far
+    // Those with other audio than in an earlier rip, with their places in the queue.
+    std::vector<std::pair<size_t, STErrorInfo>> differingTracks_;
     std::vector<VerificationRecordEntry> checksums_;   // one for each audio track of the disc
 };

@@ -321,6 +321,13 @@ TEST_F(DamagedDisc, NamesTracksThatTwoSingleReadingsGetDifferently)
     confirmed.Track(1).EarlierRips = {same, other};
     EXPECT_TRUE(confirmed.Run());
     EXPECT_EQ(confirmed.Errors(), "");
+
+    Ripper otherCopy(0, out);
+    for (const size_t track : {0, 1, 2})
+        otherCopy.Track(track).EarlierRips = {other};
+    EXPECT_TRUE(otherCopy.Run());
+    EXPECT_THAT(otherCopy.Errors(), testing::StartsWith(": All tracks got other audio than in the earlier "
+                                                        "rip. That is normal if this is another copy"));
 }
 
 // Lossy audio can only be recognised once a rip has kept the unchanged file.
