@@ -3,9 +3,11 @@
 #include "core/text/letter_case.h"
 #include "core/text/text_tools.h"
 #include "tags/common_names.h"
+#include "tags/dates.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
+#include <cwctype>
 
 // Without "(Live)", "Song (Live)" ends with a blank, which players take for another title.
 static void RemoveBlanksAroundGaps(XStr &value)
@@ -19,15 +21,40 @@ static void RemoveBlanksAroundGaps(XStr &value)
     value.Trim();
 }
 
-// Returns whether programs use the value, and not only show it: a changed one could be louder, or sort the
-// song elsewhere. The texts of internal fields are data, such as checksums.
-static bool IsForPrograms(const XStr &field)
+// Returns whether a field was computed from the audio, or names an entry of a database. Any change makes it
+// wrong. The texts of internal fields are data, such as checksums.
+static bool IsFixed(const XStr &field)
 {
-    constexpr const wchar_t *prefixes[] = {L"_",       L"replaygain_", L"r128_",  L"serato_", L"musicbrainz",
+    constexpr const wchar_t *prefixes[] = {L"_",       L"replaygain_", L"r128_",  L"serato_",
                                            L"musicip", L"acoustid",    L"discid", L"cddb"};
-    return HasOneValue(field) || IsOneOfNoCase(field, {L"ISRC", L"UPC", L"Barcode"}) ||
+    return (field.StartsWith(L"musicbrainz", true) && field.EndsWith(L"id", true)) ||
            std::ranges::any_of(prefixes,
                                [&field](const wchar_t *prefix) { return field.StartsWith(prefix, true); });
+}
+
+// Returns a date or number without its digits: "/" for 3/12.
+static XStr SignsOf(const XStr &value)
+{
+    std::wstring signs = value.Text();
+    std::erase_if(signs, [](wchar_t c) { return c >= L'0' && c <= L'9'; });
+    return signs;
+}
+
+// Returns whether programs can still read a changed date, number or code. A rule may correct a year, but one
+// that removes slashes from titles must not turn track 3/12 into 312.
+static bool StaysReadable(const XStr &field, const XStr &before, const XStr &after)
+{
+    if (field.Equals(L"ISRC", true))
+        return !after.IsEmpty() && std::ranges::all_of(after, [](wchar_t c) {
+            return std::iswalnum(static_cast<wint_t>(c)) || c == L'-' || c == L'\r';
+        });
+    if (!HasOneValue(field) && !IsOneOfNoCase(field, {L"UPC", L"Barcode"}))
+        return true;
+    if (IsTimestamp(before))
+        return IsTimestamp(after);
+    const XStr signs = SignsOf(before);
+    const bool isNumber = signs.IsEmpty() || signs == L"/" || signs == L".";
+    return !isNumber || (SignsOf(after) == signs && MatchesPattern(after.Left(1) + after.Right(1), L"##"));
 }
 
 void ReplaceTexts(NTag &tags, const XStrList &lines)
@@ -41,12 +68,14 @@ void ReplaceTexts(NTag &tags, const XStrList &lines)
         if (from.IsEmpty())
             continue;
         for (STInternalTag &element : tags.Tags) {
-            if (IsForPrograms(element.Name))
+            if (IsFixed(element.Name))
                 continue;
-            const int64_t length = element.Value.Length();
-            element.Value.Replace(from, to, mark != 0);
-            if (to.IsEmpty() && element.Value.Length() < length)
-                RemoveBlanksAroundGaps(element.Value);
+            XStr value = element.Value;
+            value.Replace(from, to, mark != 0);
+            if (to.IsEmpty() && value.Length() < element.Value.Length())
+                RemoveBlanksAroundGaps(value);
+            if (StaysReadable(element.Name, element.Value, value))
+                element.Value = std::move(value);
         }
     }
 }

@@ -60,6 +60,12 @@ TEST(TagRules, ChangeTexts)
         {L"-charreplacement=\"-{_RET_}:{_RET_}/{_RET_}:\"",
          L"replaygain_track_gain=-7.5 dB|track=3/12|Year=2003-05|x=a-b/c",
          L"replaygain_track_gain=-7.5 dB|track=3/12|Year=2003-05|x=a:b:c"},
+        {L"-charreplacement=\"2022{_RET_}1972{_RET_}S1Z-{_RET_}S1Z{_RET_}-01-01{_RET_}[remove]\"",
+         L"Year=2022-01-01|Original Date=2022|UPC=2022|ISRC=US-S1Z-99-00001|MusicBrainz Album Id=2022-a",
+         L"Year=1972|Original Date=1972|UPC=1972|ISRC=US-S1Z99-00001|MusicBrainz Album Id=2022-a"},
+        {L"-charreplacement=\"/{_RET_}[remove]{_RET_}2{_RET_}Two{_RET_}3{_RET_}[remove]{_RET_}-{_RET_} \"",
+         L"Track=3/12|Disc=2|Year=unknown/2|ISRC=US-S1Z-99-00001|Title=AC/DC 2",
+         L"Track=3/12|Disc=2|Year=unknownTwo|ISRC=US-S1Z-99-00001|Title=ACDC Two"},
 
         {L"-mularttotitle", L"artist=A\r B \rC|title=Song", L"Artist=A|Title=Song (feat. B; C)"},
         {L"-mularttotitle=0", L"artist=A|title=Song", L"artist=A|title=Song"},
