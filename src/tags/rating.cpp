@@ -24,9 +24,11 @@ XStr ReadRating(const XStr &text, RatingRange range)
     const double number = ParseDouble(text);
     if (!IsNumber(text) || number > 100)
         return text;
-    // Programs with ratings from 0 to 100 hardly ever write one up to 10, and others mean the best by that.
-    const bool isTo10 = number > MaxAmbiguous ? number <= MaxRating && range != RatingRange::To100
-                                              : range == RatingRange::To10 && text.EndsWith(Mark);
+    // A plain 10 is half a star to the programs that write 20 for a whole one, and these are many. Hardly any
+    // program but this one writes 0 to 10.
+    const bool isClear = number > MaxAmbiguous && number < MaxRating;
+    const bool isTo10 =
+        isClear || (range == RatingRange::To10 && (number == MaxRating || text.EndsWith(Mark)));
     const double rating = isTo10 ? number : number > MaxAmbiguous ? number / 10 : number * 2;
     return XStr::FromInt64(static_cast<int64_t>(rating));
 }

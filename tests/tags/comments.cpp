@@ -166,13 +166,13 @@ TEST_F(Comments, ContainRatingsInSeveralRanges)
 {
     for (const uint32_t range : {0, 1, 2}) {
         Set(L"FLACRating", range);
-        const bool isTo100 = range == 2;
         for (const auto &[comment, rating] : {std::pair("3", L"6"),
                                               {"5", L"10"},
                                               {"3.5", L"7"},
                                               {"60", L"6"},
-                                              {"8", isTo100 ? L"0" : L"8"},
-                                              {"10", isTo100 ? L"1" : L"10"},
+                                              {"8", L"8"},
+                                              {"10", range == 1 ? L"10" : L"1"},
+                                              {"4.0", range == 1 ? L"4" : L"8"},
                                               {"100", L"10"}})
             EXPECT_EQ(Read({"RATING=" + std::string(comment)}, FlacComments).GetValue(L"Rating"), rating)
                 << comment << " in range " << range;

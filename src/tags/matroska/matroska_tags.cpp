@@ -71,8 +71,9 @@ NTag FieldsOf(const TagRecord &record)
     });
     for (const auto &[name, values] : nestedValues)
         fields.AddValues(name, values);
-    if (STInternalTag *const rating = fields.Find(L"RATING"))
-        rating->Value = ReadRating(rating->Value);   // earlier versions of this program have written 0 to 10
+    // Matroska has ratings from 0 to 5, but earlier versions of this program have written 0 to 10.
+    if (STInternalTag *const rating = fields.Find(L"RATING"); rating && rating->Value != L"10")
+        rating->Value = ReadRating(rating->Value);
     UseFieldNames(fields);
     // Many files have no other date.
     if (const XStr released = fields.GetValue(ReleaseDate); !released.IsEmpty() && !fields.Contains(Year))

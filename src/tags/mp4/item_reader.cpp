@@ -191,8 +191,7 @@ void ItemListReader::ReadValue(uint32_t code, uint32_t type, ByteView value)
         List.Tags.AddBytes(XStr::Printf(L"_albumart_%d", ++pictures_), value.data(), value.size());
     } else if (code == "rate"_box) {
         Add(L"Rating",
-            ReadRating(type == TextData ? DecodeTagText(AsText(value)) : XStr::FromInt64(IntegerOf(value)),
-                       RatingRange::To100));
+            ReadRating(type == TextData ? DecodeTagText(AsText(value)) : XStr::FromInt64(IntegerOf(value))));
     } else if (isNumeric && (code == "trkn"_box || code == "disk"_box)) {
         Add(code == "trkn"_box ? L"Track" : L"Disc", NumberAndTotalText(value));
     } else if (code == "gnre"_box && (isNumeric || value.size() == 2)) {

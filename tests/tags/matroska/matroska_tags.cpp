@@ -297,7 +297,7 @@ TEST(MatroskaTags, MayHaveOnlyTheNameOfTheirLevel)
 // Earlier versions of this program have written 0 to 10, other programs 0 to 5.
 TEST(MatroskaTags, HaveRatingsUpToFive)
 {
-    for (const auto &[stored, rating] : {std::pair("5", L"10"), {"3.5", L"7"}, {"8", L"8"}}) {
+    for (const auto &[stored, rating] : {std::pair("5", L"10"), {"3.5", L"7"}, {"8", L"8"}, {"10", L"10"}}) {
         const MatroskaFolder folder("sed -i 's/GENRE/RATING/; s/Folk/" + std::string(stored) +
                                     "/' tags.xml; " + MkvMerge);
         EXPECT_EQ(folder.ReadTags().GetValue(L"Rating"), rating) << stored;
