@@ -1,6 +1,5 @@
 #include "formats/ape/decoder.h"
 
-#include "core/byte_order.h"
 #include "core/text/text_tools.h"
 #include "engine/bases/trailing_audio.h"
 #include "engine/chunk_contents.h"
@@ -55,30 +54,11 @@ bool clDecoder_APE::ReadHeader()
     return true;
 }
 
-// Names what the chunks hold. Their sizes must be little-endian, as in Wave files.
-static void AddChunkContents(std::string_view chunks, XStrList &contents)
-{
-    constexpr size_t header = 8;
-    while (chunks.size() > header) {
-        const auto size = ReadLittleEndian<uint64_t>(reinterpret_cast<const uint8_t *>(&chunks[4]), 4);
-        if (const wchar_t *const name = NameChunkContents(chunks.substr(0, 4), chunks.substr(header, size)))
-            contents.Append({name}, false);
-        chunks.remove_prefix(std::min<uint64_t>(chunks.size(), header + size + size % 2));
-    }
-}
-
 // The original encoder stores the parts of the Wave file around its samples.
 XStrList clDecoder_APE::ListFurtherContents() const
 try {
-    XStrList contents;
     const auto [before, after] = ape_->ReadPartsOfSource();
-    const std::string_view start = AsText(before), end = AsText(after);
-    constexpr size_t fileHeader = 12;
-    if (start.starts_with("RIFF") && start.size() > fileHeader) {
-        AddChunkContents(start.substr(fileHeader), contents);
-        AddChunkContents(end.substr(end.starts_with('\0')), contents);   // without the padding of the audio
-    }
-    return contents;
+    return ListContentsAround(AsText(before), AsText(after));
 } catch (const std::runtime_error &) {
     return {};   // the file is cut off
 }

@@ -7,6 +7,7 @@
 #include "core/files/files.h"
 #include "core/text/text_tools.h"
 #include "engine/bases/trailing_audio.h"
+#include "engine/chunk_contents.h"
 
 #include <algorithm>
 #include <bit>
@@ -72,19 +73,20 @@ bool clDecoder_WavPack::ReadHeader()
                      "Open");
     isDoP_ = IsDSD() && wantsDoP;
     chunks_ = {};
+    originalContents_.Clear();
     if (input_.CanSeek())
         ReadRiffChunks();
     return FindFormat();
 }
 
-// Whether the parts of a DSF, AIFF, CAF or Wave64 file around its audio seem to have tags.
-static bool HasTags(std::span<const uint8_t> part)
+// Whether the parts of a DSD, CAF or Wave64 file around its audio seem to have tags. In CAF files, many
+// programs write only their own name.
+static bool HasTags(std::string_view part)
 {
-    constexpr std::string_view marks[] = {"ID3",  "id3",  "INFO", "info", "NAME",
-                                          "AUTH", "ANNO", "COMT", "DIIN"};
-    return std::ranges::any_of(marks, [text = AsText(part)](std::string_view mark) {
-        return text.find(mark) != std::string_view::npos;
-    });
+    constexpr std::string_view marks[] = {"ID3", "id3", "INFO", "info", "COMT", "DIIN"},
+                               onlySoftware("\0\0\0\1encod", 9);   // "encoder", "encoding application"
+    const auto contains = [part](std::string_view text) { return part.find(text) != part.npos; };
+    return !contains(onlySoftware) && std::ranges::any_of(marks, contains);
 }
 
 void clDecoder_WavPack::ReadRiffChunks()
@@ -101,12 +103,11 @@ void clDecoder_WavPack::ReadRiffChunks()
     chunks_.Read(header, trailer, ignoreSettings_ ? 1 : 0);
     if (chunks_.IsTruncated)
         ReportDamage(L"Riff Chunk is out of file.", "Open");
-    hasOtherTags_ = !AsText(header).starts_with("RIFF") && (HasTags(header) || HasTags(trailer));
-}
-
-XStrList clDecoder_WavPack::ListFurtherContents() const
-{
-    return hasOtherTags_ ? XStrList{L"tags of the original file"} : XStrList();
+    const std::string_view start = AsText(header), end = AsText(trailer);
+    if (start.starts_with("FORM") || start.starts_with("RF64"))
+        originalContents_ = ListContentsAround(start, end);
+    else if (!start.starts_with("RIFF") && (HasTags(start) || HasTags(end)))
+        originalContents_ = {L"tags of the original file"};
 }
 
 bool clDecoder_WavPack::FindFormat()

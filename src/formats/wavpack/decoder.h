@@ -19,7 +19,7 @@ protected:
     bool ReadHeader() override;
     void ReadTags(NTag &tags, XStr &kinds) override;
     void FillProperties(NTag &properties) override;
-    XStrList ListFurtherContents() const override;
+    XStrList ListFurtherContents() const override { return originalContents_; }
     bool PrepareToDecode() override;
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
@@ -48,7 +48,7 @@ private:
     bool isDoP_ = false;
     int64_t total_ = 0;   // frames of the library; -1: unknown
     RiffChunks chunks_;
-    bool hasOtherTags_ = false;   // of a source that was no Wave file
+    XStrList originalContents_;   // of a source that was no Wave file, such as "markers"
 
     std::vector<int32_t> unpacked_;
     XMem samples_;

@@ -278,7 +278,12 @@ TEST_F(ConversionSafety, KeepsSourcesThatContainChunksOfOtherFiles)
         "struct.pack(\"<I\", len(body)) + body)'");
     for (const std::string source : {"tagged.flac", "aiff.flac", "aiff.wv", "tagged.wv", "cue.wav"})
         EXPECT_EQ(ConvertAndDelete(source, "mp3 (Lame)", "out.mp3"), "kept") << source;
-    for (const std::string source : {"plain.flac", "plain.wv"})
+    // These name only the program that wrote them.
+    folder.Run("sox in.wav sox.aiff; flac -s --keep-foreign-metadata sox.aiff -o sox.flac;"
+               "wavpack -q sox.aiff -o sox.wv; ffmpeg -v error -i in.wav a.caf; wavpack -q a.caf -o caf.wv;"
+               "ffmpeg -v error -i in.wav -rf64 always large.wav; wavpack -q large.wav -o large.wv");
+    for (const std::string source :
+         {"plain.flac", "plain.wv", "sox.flac", "sox.wv", "caf.wv", "large.wv", "sox.aiff"})
         EXPECT_EQ(ConvertAndDelete(source, "mp3 (Lame)", "out.mp3"), "") << source;
     EXPECT_EQ(ConvertAndDelete("tagged.flac", "Wave", "out.wav"), "kept");
     EXPECT_EQ(ConvertAndDelete("tagged.wv", "Wave", "out.wav"), "");
