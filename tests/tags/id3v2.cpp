@@ -275,6 +275,9 @@ TEST(ID3v2, ReadsFramesWithWrongDescriptions)
     EXPECT_EQ(tag.GetValue(L"Comment") + tag.GetValue(L"Lyrics"), L"ää");
     const NTag shorter = Read(Tag(3, Frame("COMM", "\1eng"s + text) + Frame("USLT", "\0engWords"s)));
     EXPECT_EQ(shorter.GetValue(L"Comment") + shorter.GetValue(L"Lyrics"), L"äWords");
+    const std::string emptied = "\1eng\xFF\xFE"
+                                "A\0\0\0\xFF\xFE"s;
+    EXPECT_TRUE(Read(Tag(3, Frame("COMM", emptied) + Frame("USLT", emptied))).Tags.empty());
     NTag unread;
     EXPECT_FALSE(TagID3v2().ReadFrom(Tag(3, Frame("TIT2", "Song")), unread, false));   // lacks the encoding
     for (const std::string &header : {"\1image/gif\0\3\0"s, "\1image/gif\0\3"s, "\0image/gif\0\3"s,

@@ -147,12 +147,12 @@ XStr ReadDate(std::span<const frame> frames)
 }
 
 // Some programs leave out the description of comments and lyrics. A single text is that description only if a
-// zero ends it.
+// zero ends it. An empty text may follow, which has a byte order mark all the same.
 void AddMissingDescription(const frame &item, Values &texts)
 {
     const bool isWide = item.data[0] == 1 || item.data[0] == 2;
     const auto end = std::span(item.data).last(isWide ? 2 : 1);
-    if (texts.size() == 1 && std::ranges::any_of(end, std::identity()))
+    if (getTexts(item, true).size() == 1 && std::ranges::any_of(end, std::identity()))
         texts.insert(texts.begin(), XStr());
 }
 
