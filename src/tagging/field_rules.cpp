@@ -18,7 +18,7 @@ static bool IsArtwork(const STInternalTag &element)
 XStr FindFieldName(const NTag &tags, XStr typed)
 {
     typed.Trim();
-    return tags.Contains(typed) ? typed : FieldOfCommonName(typed, CommonNames::Synonyms);
+    return tags.Contains(typed) ? typed : FieldOfForeignName(FieldOfCommonName(typed, CommonNames::Synonyms));
 }
 
 XStr GetFieldValue(const NTag &tags, const XStr &typed)

@@ -4,7 +4,8 @@
 
 // Rules that move, copy and delete fields.
 
-// Returns the name of a field in the tags for a name that a user typed, which may be another common one.
+// Returns the name of a field in the tags for a name that a user typed, which may be another common one, or
+// that of a foreign field with a leading "_".
 XStr FindFieldName(const NTag &tags, XStr typed);
 
 // Returns the value of such a field. A total, such as "TRACKTOTAL", is a part of its number's field.

@@ -125,6 +125,8 @@ TEST(TagRules, CopyDeleteAndAddFields)
          L"title=a|title=c|_albumart_1=d"},
         {L"-delexcept0=title", L"artist=A|_albumart_1=d", L""},
         {L"-delall0", L"artist=A|_cdtoc=x", L""},
+        {L"-delsingle0=_a -add0=_b=new", L"\uFF3Fa=x|\uFF3Fb=y|_cdgap=w", L"_cdgap=w|\uFF3Fb=new"},
+        {L"-delexcept0=_a", L"\uFF3Fa=x|b=y", L"\uFF3Fa=x"},
         {L"-add0=\"genre=Rock; Pop\" -add1=\"Title=A; B\" -add2=\"comment=\" -add3=\"n=say {qtD}a=b{qtD}\"",
          L"title=x|Comment=y", L"genre=Rock\rPop|Title=A; B|comment=|n=say \"a=b\""},
         {L"-add0=TRACKTOTAL=12", L"track=3/10", L"Track=3/12"},

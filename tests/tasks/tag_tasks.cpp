@@ -203,7 +203,7 @@ TEST_F(TagTasks, KeepFieldsThatAreNamedLikeThoseOfTheEngine)
     const auto expectEditable = [&](const std::string &file) {
         EXPECT_EQ(field(file), "TAG:_MINE=yes\n") << file;
         folder_.Run("cp " + file + " edited-" + file);
-        EXPECT_EQ(folder_.Convert("edited-" + file, "[ID Tag Update]", "-add0=\uFF3FMINE=no"), "");
+        EXPECT_EQ(folder_.Convert("edited-" + file, "[ID Tag Update]", "-add0=_MINE=no"), "");
         EXPECT_EQ(field("edited-" + file), "TAG:_MINE=no\n") << file;
         EXPECT_EQ(folder_.Convert("edited-" + file, "[ID Tag Update]", "-delsingle0=\uFF3FMINE"), "");
         EXPECT_EQ(field("edited-" + file), "") << file;
