@@ -307,7 +307,7 @@ bool HaveSameSpeakers(const XWaveFormat &a, const XWaveFormat &b)
         const uint32_t speakers = SpeakersOf(format);
         return (speakers & sides) == sides && (speakers & rear) == 0 ? speakers - sides + rear : speakers;
     };
-    return speakersOf(a) == speakersOf(b);
+    return a->nChannels == 1 || speakersOf(a) == speakersOf(b);
 }
 
 bool HasRearBeforeSides(const XWaveFormat &format)

@@ -122,7 +122,8 @@ uint32_t DefaultChannelMask(uint16_t channels);
 // ones.
 uint32_t SpeakersOf(const XWaveFormat &format);
 // Returns whether the channels of two formats with equally many belong to the same speakers. Those at the
-// sides and behind the listener count as the same if there are only two of them.
+// sides and behind the listener count as the same if there are only two of them. A single channel can't
+// change places: mono that was split from stereo is still marked as "front left".
 bool HaveSameSpeakers(const XWaveFormat &a, const XWaveFormat &b);
 // Returns whether a format with seven channels has the rear centre before the side speakers. In the default
 // order the rear centre is the last channel.

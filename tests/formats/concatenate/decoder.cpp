@@ -128,6 +128,8 @@ TEST_F(JoinedFiles, MustHaveTheSameSpeakers)
                "anullsrc=channel_layout=$layout:sample_rate=8000 -t 0.1 $layout.wav; done");
     EXPECT_EQ(Convert({"5.1.wav", "5.1(side).wav"}), "");
     EXPECT_THAT(Convert({"quad.wav", "4.0.wav"}), HasSubstr("other speakers"));
+    folder.Run("ffmpeg -v error -i quad.wav -af 'pan=FL|c0=c0' left.wav; sox quad.wav -c 1 mono.wav");
+    EXPECT_EQ(Convert({"mono.wav", "left.wav"}), "") << "a single channel has no other place";
 }
 
 TEST_F(JoinedFiles, NameTheSourceThatIsDamaged)
