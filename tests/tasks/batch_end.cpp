@@ -147,21 +147,28 @@ TEST_F(BatchEnd, CreatesAnImageOfEachDiscFromFiles)
               "    TITLE \"T1\"\n    TITLE \"T2\"\n");
 }
 
-// An album may begin with a spoken track in mono.
+// An album may begin with a spoken track in mono, and a song may come from elsewhere.
 TEST_F(BatchEnd, CreatesAnImageInTheBestFormatOfItsTracks)
 {
-    folder_.Run("i=0; for format in '-r 44100 -b 16 -c 1' '-r 44100 -b 16 -c 2' '-r 96000 -b 24 -c 2'; do "
-                "i=$((i + 1)); sox -n $format x.wav synth 1 sine 440; "
-                "flac -s -T album=Book -T track=$i x.wav -o $i.flac; done");
-    clsBatchConversion batch;
-    const std::string options = "-encoder=FLAC -path=\"" + folder_ / "images" + "\" -filename=\"[album]\"";
-    ASSERT_TRUE(batch.Begin({}, L"[CUE Single File Image]", PathFromOS(options)));
-    for (const char *file : {"1", "2", "3"})
-        Convert(batch, std::string("-infile=") + file + ".flac");
-    batch.End({}, {});
-    EXPECT_EQ(folder_.Run("cd images; for i in r c b D; do soxi -$i Book.flac; done; grep -c 'INDEX 01 "
-                          "00:0[012]:00' Book.cue"),
-              "96000\n2\n24\n3.000000\n3\n");
+    const std::string voice = "'-r 44100 -b 16 -c 1' ", song = "'-r 44100 -b 16 -c 2' ",
+                      video = "'-r 48000 -b 16 -c 2' ", studio = "'-r 96000 -b 24 -c 2' ";
+    for (const auto &[formats, rate, bits] : {std::tuple(voice + song + studio, "96000", "24"),
+                                              {song + video + song, "44100", "16"},
+                                              {video + song + video, "48000", "16"}}) {
+        folder_.Run("rm -rf images; i=0; for format in " + formats +
+                    "; do i=$((i + 1)); sox -n $format x.wav synth 1 sine 440; "
+                    "flac -sf -T album=Book -T track=$i x.wav -o $i.flac; done");
+        clsBatchConversion batch;
+        const std::string options =
+            "-encoder=FLAC -path=\"" + folder_ / "images" + "\" -filename=\"[album]\"";
+        ASSERT_TRUE(batch.Begin({}, L"[CUE Single File Image]", PathFromOS(options)));
+        for (const char *file : {"1", "2", "3"})
+            Convert(batch, std::string("-infile=") + file + ".flac");
+        batch.End({}, {});
+        EXPECT_EQ(folder_.Run("cd images; for i in r b c D; do soxi -$i Book.flac; done; grep -c 'INDEX 01 "
+                              "00:0[012]:00' Book.cue"),
+                  std::string(rate) + "\n" + bits + "\n2\n3.000000\n3\n");
+    }
 }
 
 TEST_F(BatchEnd, UsesOneFolderForImagesOnAWindowsDisk)

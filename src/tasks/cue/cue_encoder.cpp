@@ -36,7 +36,8 @@ static bool EndsWithGap(const CollectedTrack &track)
     return addresses.Count() != 3 || frames + maxRounding >= addresses[2].ToInt64() - addresses[0].ToInt64();
 }
 
-// Returns the best of the tracks' formats, so that none of them loses anything.
+// Returns the best of the tracks' formats, so that none of them loses anything. But a few songs at 48 kHz,
+// such as Opus files, don't change the samples of a CD's tracks.
 static XWaveFormat FindImageFormat(std::span<const CollectedTrack> tracks)
 {
     const auto channelsOf = [](const CollectedTrack &track) { return track.Format->nChannels; };
@@ -52,6 +53,11 @@ static XWaveFormat FindImageFormat(std::span<const CollectedTrack> tracks)
             format.SetValidBits(other.ValidBits(), other->wBitsPerSample);
         }
     }
+    constexpr uint32_t cdRate = 44100, videoRate = 48000;
+    const auto rateOf = [](const CollectedTrack &track) -> uint32_t { return track.Format->nSamplesPerSec; };
+    if (format->nSamplesPerSec == videoRate &&
+        std::ranges::count(tracks, cdRate, rateOf) >= std::ranges::count(tracks, videoRate, rateOf))
+        format.SetSamplesPerSec(cdRate);
     return format;
 }
 
