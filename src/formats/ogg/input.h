@@ -27,6 +27,7 @@ public:
     size_t Read(void *buffer, size_t length);
     bool HasFailed = false;   // whether the last Read has; the libraries can't distinguish that from the end
     bool CanSeek() const { return file_->CanSeek(); }
+    bool IsRemote() const { return file_->IsRemote(); }
     int Seek(int64_t offset, int origin);   // as fseek
     int64_t Tell() const { return file_->Tell() - start_; }
 

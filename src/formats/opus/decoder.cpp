@@ -33,14 +33,16 @@ clLossyDecoder::SampleType clDecoder_Opus::ChooseSampleType() const
     return WantsFloat() || ChosenOption(L"CodecOptions\\OpusDecodeTo") ? Float32 : Int16;
 }
 
-// Speech programs state a low rate even if the audio has the full band. It would lose its treble.
-uint32_t clDecoder_Opus::ChooseRate() const
+// Some speech programs state a low rate although the audio has the full band. It would lose its treble.
+uint32_t clDecoder_Opus::ChooseRate()
 {
-    constexpr uint32_t minRate = 44100, maxRate = 384000;
+    constexpr uint32_t minRate = 8000, maxRate = 384000;
     const uint32_t original = opus_.Head().input_sample_rate;
     const bool wants48k =
         !IgnoresSettings() && (isScanningGain_ || ChosenOption(L"CodecOptions\\OpusDecode48K"));
-    return wants48k || original < minRate || original > maxRate ? OpusReader::Rate : original;
+    return wants48k || original < minRate || original > maxRate || !opus_.FitsInto(original)
+               ? OpusReader::Rate
+               : original;
 }
 
 bool clDecoder_Opus::ReadHeader()

@@ -5,7 +5,7 @@
 #include "formats/opus/reader.h"
 
 // Decodes Ogg Opus files. The codec always works at 48 kHz. The decoder resamples the audio to the sample
-// rate of the original, which the header states, unless that can't hold the whole band of the codec.
+// rate of the original, which the header states, unless that can't hold the whole band of the audio.
 class clDecoder_Opus : public clOggDecoder
 {
 protected:
@@ -24,7 +24,7 @@ protected:
 
 private:
     SampleType ChooseSampleType() const;
-    uint32_t ChooseRate() const;
+    uint32_t ChooseRate();
     bool BeginResampling();
 
     OpusReader opus_;

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <numeric>
+#include <stdexcept>
+#include <string_view>
 #include <vector>
 
 static int ReadFile(void *source, unsigned char *buffer, int count)
@@ -55,6 +57,42 @@ int32_t OpusReader::BitRate() const
         return whole;
     comments += comments / pageBytes * pageHeaderBytes;
     return static_cast<int32_t>(std::max<int64_t>(whole - comments * 8 * Rate / frames, 0));
+}
+
+// Takes the place of the codec, which would be slow, and notes the widest band of the packets.
+static int NoteBand(void *widest, OpusMSDecoder *, void *, const ogg_packet *packet, int, int, int, int)
+{
+    int &band = *static_cast<int *>(widest);
+    band = std::max(band, opus_packet_get_bandwidth(packet->packet));
+    return 0;
+}
+
+// The packets of opusenc have the full band even if its source had a low rate. But its library resamples the
+// audio itself, so the rate that it states is true.
+bool OpusReader::FitsInto(uint32_t rate)
+{
+    constexpr uint32_t fullBandRate = 44100, bandRates[] = {8000, 12000, 16000, 24000, 48000};
+    if (rate >= fullBandRate)
+        return true;
+    if (!input_.CanSeek() || op_link_count(library_.get()) > 1)
+        return false;
+    if (std::string_view(Tags()->vendor).find("libopusenc") != std::string_view::npos)
+        return true;
+    if (input_.IsRemote())
+        return false;   // each seek would be a request
+    constexpr int64_t places = 20, framesAtEach = 3 * Rate;
+    int widest = OPUS_BANDWIDTH_NARROWBAND;
+    int64_t count = 0;   // of frames, or an error
+    op_set_decode_callback(library_.get(), NoteBand, &widest);
+    for (int64_t place = 0; place < places && count >= 0; ++place) {
+        count = Seek(Frames() * place / places) ? 1 : -1;
+        for (int64_t frames = 0; frames < framesAtEach && count > 0; frames += count)
+            count = DecodePacket();
+    }
+    op_set_decode_callback(library_.get(), nullptr, nullptr);
+    if (!Seek(0))
+        throw std::runtime_error("Error reading file.");
+    return count >= 0 && rate >= bandRates[widest - OPUS_BANDWIDTH_NARROWBAND];
 }
 
 bool OpusReader::HasFurtherTags()

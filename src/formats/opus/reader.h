@@ -28,6 +28,9 @@ public:
     int64_t Frames() override { return op_seekable(library_.get()) ? op_pcm_total(library_.get(), -1) : -1; }
     bool HasFurtherTags() override;
     int32_t BitRate() const;   // of the audio
+    // Returns whether a sample rate can hold the whole band of the audio, as far as the encoder and packets
+    // from all over the file tell. Afterwards, the reader is at the start.
+    bool FitsInto(uint32_t rate);
 
     int64_t Read(float *samples, int64_t frames) override;
     bool Seek(int64_t frame);

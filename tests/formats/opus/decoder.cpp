@@ -27,7 +27,7 @@ TEST(OpusDecoder, MatchesOpusdec)
 TEST(OpusDecoder, RestoresTheOriginalSampleRate)
 {
     ModuleFolder folder;
-    for (const int rate : {44100, 96000}) {
+    for (const int rate : {44100, 96000, 8000}) {
         folder.Run("sox -n -r " + std::to_string(rate) +
                    " -c 2 -b 16 in.wav synth 20 sine 440 trim 0 100001s; opusenc --quiet in.wav in.opus");
         const XMem audio = folder.Decode("in.opus");
@@ -39,21 +39,32 @@ TEST(OpusDecoder, RestoresTheOriginalSampleRate)
     }
 }
 
-// The header may state a low rate although the audio has the full band.
-TEST(OpusDecoder, IgnoresInvalidAndLowSampleRates)
+// FFmpeg's packets have only the band of their source. Those of speech programs can have a wider band than
+// the stated rate, even if only in a later part.
+TEST(OpusDecoder, LosesNoTrebleToAWrongSampleRate)
 {
     ModuleFolder folder;
-    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 sine 440; opusenc --quiet in.wav in.opus");
-    XMem file = folder.Read("in.opus");
-    OggPage page = OggPage::Find(file);
-    for (const uint32_t rate : {0u, 1u, 8000u, 16000u, 32000u, 4000000000u}) {
+    folder.Run(
+        "sox -n -r 48000 -c 1 -b 16 in.wav synth 10 pinknoise;"
+        "for rate in 16000 48000; do ffmpeg -v error -i in.wav -ar $rate -c:a libopus $rate.opus; done;"
+        "printf 'file 16000.opus\\nfile 16000.opus\\nfile 48000.opus\\n' > list;"
+        "ffmpeg -v error -f concat -i list -c copy widens.opus");
+    const auto decode = [&](XMem file, uint32_t rate) {
         constexpr size_t offset = 28 + 12;   // of the sample rate in the first packet
+        OggPage page = OggPage::Find(file);
         for (int byte = 0; byte < 4; ++byte)
             file[offset + byte] = static_cast<uint8_t>(rate >> 8 * byte);
         page.SetSequence(page.Sequence());   // updates the checksum
-        folder.Write("in.opus", file);
-        EXPECT_EQ(folder.Decode("in.opus").size(), 48000u * 4) << rate;
-    }
+        folder.Write("stated.opus", file);
+        return folder.Decode("stated.opus");
+    };
+    const XMem narrow = folder.Read("16000.opus"), wide = folder.Read("48000.opus");
+    EXPECT_EQ(decode(narrow, 16000).size(), 10 * 16000u * 2);
+    EXPECT_EQ(decode(narrow, 8000).size(), 10 * 48000u * 2);
+    EXPECT_GT(decode(folder.Read("widens.opus"), 16000).size(), 29 * 48000u * 2);
+    const XMem whole = decode(wide, 48000);
+    for (const uint32_t rate : {0u, 1u, 8000u, 16000u, 32000u, 4000000000u})
+        EXPECT_EQ(decode(wide, rate), whole) << rate;
 }
 
 TEST(OpusDecoder, SeeksExactly)
