@@ -323,6 +323,22 @@ TEST_F(BatchConverter, FiltersByTypeDateAndTags)
               (std::set<XStr>{L"Folk", L"Jazz", L"[no Genre]"}));
 }
 
+// A new profile takes the selection of its first conversion, unless it was made from one.
+TEST_F(BatchConverter, AsksBeforeAProfileLosesWhatWasConverted)
+{
+    home.Run("mkdir -p Music/A Music/B && touch Music/A/1.flac Music/B/2.flac");
+    for (const bool wasConverted : {false, true}) {
+        BatchSession session;
+        session.selectFolders({at("Music/A").c_str(), at("Music/B").c_str()});
+        if (wasConverted)
+            session.onConversionStarted();
+        ASSERT_TRUE(session.createProfile(L"Car", true, true));
+        session.changeSelection([](BatchSelection &selection) { selection = {}; });
+        session.selectFolders({at("Music/A").c_str()});
+        EXPECT_EQ(session.mustAskBeforeSaving(), wasConverted);
+    }
+}
+
 TEST_F(BatchConverter, KeepsTheTicksOfAMusicFolderThatBecameALink)
 {
     home.Run("mkdir -p Music/Album && touch Music/Album/1.flac");

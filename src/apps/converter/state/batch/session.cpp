@@ -308,7 +308,7 @@ bool BatchSession::createProfile(const XStr &name, bool copyCurrent, bool saveSe
     if (!profile.save(rootFolders()))
         return false;
     applyProfile(profile);
-    isNew_ = true;
+    isNew_ = selection() != convertedSelection_;
     rememberProfile();
     return true;
 }

@@ -90,7 +90,9 @@ private:
     FolderIdentities storedIdentities_;
     std::vector<RenamedFolders> unsavedRenames_;
     bool isStored_ = false;
-    bool isNew_ = false;   // until its first conversion, for which the user may still choose the folders
+    // Until its first conversion, for which the user may still choose the folders. Not if it was made after
+    // that.
+    bool isNew_ = false;
     bool keepsStoredSelection_ = false, keepsStoredSettings_ = false;
     BackgroundTask rootSearch_, renameSearch_;
 };
