@@ -285,7 +285,11 @@ void FindEarlierFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
             WritesFile(entry.destination) && KeepsSound(encoders[entry.encoder]))
             newFiles.push_back(&entry);
     }
-    FormerFiles former(sources, encoders, sourceFiles, numbers, names);
+    // If songs have equal names, the one without a number can be free now.
+    PathTable destinations(numbers);
+    for (const ZKTCheckFileNamesEntry &entry : entries)
+        (void)destinations.Add(entry.destination);
+    FormerFiles former(sources, encoders, sourceFiles, numbers, destinations);
     former.FindMovedFiles(newFiles);
     std::erase_if(newFiles, [](const auto *entry) { return !entry->movedFile.IsEmpty(); });
     FindOlderFiles(entries, sources, encoders, sourceFiles, numbers, names);

@@ -1173,6 +1173,27 @@ TEST_F(Conversion, CopiesAnUnreadableFileOnlyOnce)
     }
 }
 
+TEST_F(Conversion, ReplacesAnOldFileWhoseNameAnotherSongShares)
+{
+    files.Run("rm in/*; for i in 1 2; do sox -n in/$i.flac synth 40 sine 50-${i}000; "
+              "metaflac --set-tag=TITLE=Song in/$i.flac; done");
+    ZKTMultiEncEntry output;
+    output.encoder = L"mp3 (Lame)";
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    output.fileNaming.dynamicFormat = L"[title]";
+    const auto convert = [&] {
+        ZKTCheckFilenamesState state = CheckFileNames({{QXConvertSource::withURL(PathOf("in/1.flac"))},
+                                                       {QXConvertSource::withURL(PathOf("in/2.flac"))}},
+                                                      {output});
+        state.replacesFormerFiles = true;
+        EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
+        return files.Run("ls out");
+    };
+    EXPECT_EQ(convert(), "Song (2).mp3\nSong.mp3\n");
+    files.Run("metaflac --remove-tag=TITLE --set-tag=TITLE=Demo in/1.flac");
+    EXPECT_EQ(convert(), "Demo.mp3\nSong (2).mp3\n");
+}
+
 TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
 {
     files.Run(
