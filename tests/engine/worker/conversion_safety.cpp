@@ -534,7 +534,7 @@ TEST_F(ConversionSafety, ReplacesOnlyCompleteSources)
 // The decoder of such a file only gives silence for what it can't read.
 TEST_F(ConversionSafety, KeepsSongsWhoseSourceHasAHoleSince)
 {
-    folder.Run("sox -n -r 44100 -c 2 -b 16 song.wav synth 6 pinknoise; flac -s song.wav -o song.flac");
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 song.wav synth 6 pinknoise; flac -s song.wav -o song.flac");
     EXPECT_EQ(folder.Convert("song.flac", "Opus", "", "song.opus"), "");
     folder.Run("cp song.opus whole; dd if=/dev/zero of=song.flac bs=1000 seek=300 count=20 conv=notrunc "
                "status=none");
@@ -552,7 +552,7 @@ TEST_F(ConversionSafety, KeepsSongsWhoseSourceHasAHoleSince)
 // An effect can make a complete song shorter than the rest of its source, or that rest longer than the song.
 TEST_F(ConversionSafety, KeepsSongsOfAnyLengthWhoseSourceWasCutSince)
 {
-    folder.Run("sox -n -r 44100 -c 2 -b 16 song.wav synth 6 pinknoise; head -c 900000 song.wav >cut.wav");
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 song.wav synth 6 pinknoise; head -c 900000 song.wav >cut.wav");
     for (const auto &[first, second] : {std::pair("Speed=-ratio=2", "Speed=-ratio=2"),
                                         {"Speed=-ratio=1", "Speed=-ratio=0.5"},
                                         {"Trim=-lengthms=2000", "Trim=-lengthms=2000"}}) {
@@ -573,7 +573,7 @@ TEST_F(ConversionSafety, KeepsSongsOfAnyLengthWhoseSourceWasCutSince)
 TEST_F(ConversionSafety, KeepsSongsWhoseSourceHasABadSectorSince)
 {
     folder.Run(
-        "sox -n -r 44100 -c 2 -b 16 song.wav synth 6 pinknoise; lame --quiet -b 192 song.wav song.mp3");
+        "sox -R -n -r 44100 -c 2 -b 16 song.wav synth 6 pinknoise; lame --quiet -b 192 song.wav song.mp3");
     EXPECT_EQ(folder.Convert("song.mp3", "mp3 (Lame)", "", "copy.mp3"), "");
     folder.Run(
         "cp copy.mp3 whole; dd if=/dev/zero of=song.mp3 bs=4096 seek=10 count=1 conv=notrunc status=none");

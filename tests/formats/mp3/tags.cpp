@@ -426,7 +426,7 @@ TEST(MP3Tags, ReportFailedWrites)
 TEST(MP3Tags, MayBeInChunks)
 {
     ModuleFolder folder;
-    folder.Run("sox -n -r 44100 a.wav synth 1 pinknoise; lame --quiet a.wav a.mp3;"
+    folder.Run("sox -R -n -r 44100 a.wav synth 1 pinknoise; lame --quiet a.wav a.mp3;"
                "ffmpeg -v error -i a.mp3 -c copy -metadata title=Song -f wav list.mp3; cp list.mp3 id3.wav;"
                "/usr/bin/python3 -c 'from mutagen.wave import WAVE; from mutagen.id3 import TALB;"
                "file = WAVE(\"id3.wav\"); file.add_tags(); file.tags.add(TALB(text=\"Album\")); file.save()';"

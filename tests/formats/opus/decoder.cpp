@@ -45,7 +45,7 @@ TEST(OpusDecoder, LosesNoTrebleToAWrongSampleRate)
 {
     ModuleFolder folder;
     folder.Run(
-        "sox -n -r 48000 -c 1 -b 16 in.wav synth 10 pinknoise;"
+        "sox -R -n -r 48000 -c 1 -b 16 in.wav synth 10 pinknoise;"
         "for rate in 16000 48000; do ffmpeg -v error -i in.wav -ar $rate -c:a libopus $rate.opus; done;"
         "printf 'file 16000.opus\\nfile 16000.opus\\nfile 48000.opus\\n' > list;"
         "ffmpeg -v error -f concat -i list -c copy widens.opus");
