@@ -592,27 +592,37 @@ TEST_F(ConverterWindow, AsksBeforeItAddsSongsToTheLastPlaylist)
     EXPECT_EQ(home.Run("grep -c wav out/Bus.m3u8"), "1\n");
 }
 
-TEST_F(ConverterWindow, AsksBeforeItCutsFurtherSongs)
+TEST_F(ConverterWindow, AsksBeforeAnEarlierEffectChangesFurtherSongs)
 {
-    setDefaultFormat(L"Wave");
-    for (const int song : {1, 2}) {
-        const std::string name = std::to_string(song);
-        host = ZKTPanelHostBase::findLauncher();
-        drop({makeSong("in/" + name + ".flac", "TITLE=" + name).c_str()});
-        if (song == 1) {
-            auto *const effects = waitForPanel<ZKTPreConvertDialog>()->findChild<ZKTDSPListPane *>();
-            effects->setDspEffects({{L"Trim", L"-lengthms=100"}});
-            Q_EMIT effects->changed();
+    const struct {
+        const wchar_t *effect, *options;
+        const char *question, *confirmation;
+    } cases[] = {
+        {L"Trim", L"-lengthms=100", "\"Trim\" will cut off a part of each song.", "Convert and Cut"},
+        {L"Reverse", L"", "\"Reverse\" will change how each song sounds.", "Convert and Change"},
+        {L"Bit Depth", L"-depth=16", nullptr, nullptr},
+    };
+    int songs = 0;
+    for (const auto &[effect, options, question, confirmation] : cases) {
+        setDefaultFormat(L"Wave");
+        for (const bool isFirst : {true, false}) {
+            const std::string name = std::to_string(++songs);
+            host = ZKTPanelHostBase::findLauncher();
+            drop({makeSong("in/" + name + ".flac", "TITLE=" + name).c_str()});
+            if (isFirst) {
+                auto *const effects = waitForPanel<ZKTPreConvertDialog>()->findChild<ZKTDSPListPane *>();
+                effects->setDspEffects({{effect, options}});
+                Q_EMIT effects->changed();
+            }
+            press("convert");
+            if (!isFirst && question) {
+                EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr(question));
+                answer(confirmation);
+            }
+            ASSERT_TRUE(waitForText("Converted 1 file"));
+            press("finish");
+            ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
         }
-        press("convert");
-        if (song == 2) {
-            EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
-                        HasSubstr("\"Trim\" will cut off a part of each song."));
-            answer("Convert and Cut");
-        }
-        ASSERT_TRUE(waitForText("Converted 1 file"));
-        press("finish");
-        ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
     }
 }
 

@@ -110,6 +110,12 @@ bool cutsSongs(const ChainEffect &effect)
     return IsOneOfNoCase(effect.Path, {L"Trim", L"Grabber"});
 }
 
+bool makesOtherVersion(const ChainEffect &effect)
+{
+    return cutsSongs(effect) ||
+           IsOneOfNoCase(effect.Path, {L"Fade", L"Insert Audio", L"Karaoke", L"Loop", L"Reverse", L"Speed"});
+}
+
 static bool writesNamedPlaylist(const ChainEffect &effect)
 {
     const XStr name = XListElementValue(effect.Options).Value(L"filename");
@@ -122,7 +128,7 @@ DSPChain findOneTimeEffects(const ZKTProfile &profile)
     DSPChain found;
     for (const ZKTMultiEncEntry &output : profile.multiEncoders())
         std::ranges::copy_if(output.dspEffects, std::back_inserter(found), [&](const ChainEffect &effect) {
-            return (cutsSongs(effect) && !profile.isUserProfile()) || writesNamedPlaylist(effect);
+            return (makesOtherVersion(effect) && !profile.isUserProfile()) || writesNamedPlaylist(effect);
         });
     return found;
 }

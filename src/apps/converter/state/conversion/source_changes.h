@@ -36,8 +36,12 @@ XStr findRootOnOtherDisk(const std::set<XStr> &folders, const XStr &options);
 // Whether the effect cuts off a part of each song.
 bool cutsSongs(const ChainEffect &effect);
 
+// Whether the effect makes another version of each song, such as one without its end or without a voice.
+// Equalizers and the like don't: many users want them for all songs.
+bool makesOtherVersion(const ChainEffect &effect);
+
 // Returns the effects that are usually meant for a single conversion: those that write a playlist with a
-// fixed name, and those that cut songs, unless the user has made a profile for them.
+// fixed name, and those that make other versions of songs, unless the user has made a profile for them.
 DSPChain findOneTimeEffects(const ZKTProfile &profile);
 
 // A text for a question: a single line that lacks its middle if it is too long.

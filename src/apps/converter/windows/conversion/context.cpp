@@ -314,24 +314,30 @@ static bool lacksSongs(const XStr &playlist, const ZKTCheckFilenamesState &names
     });
 }
 
-// Nobody expects that a cut which was meant for other songs goes on.
-static void confirmKeptCuts(ConversionSetup &setup, const CheckedFileNames &names, ZKTPanelHostBase *host,
-                            std::function<void(bool start)> done)
+// Nobody expects that a cut or the like which was meant for other songs goes on.
+static void confirmKeptVersions(ConversionSetup &setup, const CheckedFileNames &names, ZKTPanelHostBase *host,
+                                std::function<void(bool start)> done)
 {
-    QStringList cuts;
+    DSPChain kept;
     for (const ZKTMultiEncEntry &output : names->encoders)
         for (const ChainEffect &effect : output.dspEffects)
-            if (cutsSongs(effect) && std::ranges::count(setup.keptEffects, effect) > 0 &&
+            if (makesOtherVersion(effect) && std::ranges::count(setup.keptEffects, effect) > 0 &&
                 output.encoderDesc() && output.encoderDesc()->outputsFiles)
-                cuts += '"' + toQ(effect.Path) + '"';
-    cuts.removeDuplicates();
-    if (cuts.isEmpty() || setup.repeatsRun() || !names->unnamedSources.IsEmpty())
+                kept.push_back(effect);
+    if (kept.empty() || setup.repeatsRun() || !names->unnamedSources.IsEmpty())
         return done(true);
-    ask(host, cuts.join(" and ") + " will cut off a part of each song.",
+    QStringList effects;
+    for (const ChainEffect &effect : kept)
+        effects += '"' + toQ(effect.Path) + '"';
+    effects.removeDuplicates();
+    const bool onlyCuts = std::ranges::all_of(kept, cutsSongs);
+    ask(host,
+        effects.join(" and ") +
+            (onlyCuts ? " will cut off a part of each song." : " will change how each song sounds."),
         "That was chosen for an earlier conversion. To change it, cancel and remove the effect.",
-        "Convert and Cut", [=, &setup](bool accepted) {
+        onlyCuts ? "Convert and Cut" : "Convert and Change", [=, &setup](bool accepted) {
             if (accepted)
-                std::erase_if(setup.keptEffects, cutsSongs);
+                std::erase_if(setup.keptEffects, makesOtherVersion);
             done(accepted);
         });
 }
@@ -454,7 +460,7 @@ void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &di
         const auto askAboutPlaylists = [=, &setup] {
             confirmKeptPlaylists(setup, names, host, ifWanted(askAboutDiscs));
         };
-        confirmKeptCuts(setup, names, host, ifWanted(askAboutPlaylists));
+        confirmKeptVersions(setup, names, host, ifWanted(askAboutPlaylists));
     };
     const auto onSourcesChosen = [=](const std::vector<SourceToConvert> &sources) {
         checkNames(sources, encoders, host, onChecked, [host, dialog] { host->panelBacktraceTo(dialog); });
