@@ -83,9 +83,11 @@ std::multimap<XStr, XStr> ListFilesBelow(const XStr &folder)
 class FormerFiles
 {
 public:
-    FormerFiles(const std::vector<SourceToConvert> &sources, const std::vector<ZKTMultiEncEntry> &encoders,
-                const std::set<size_t> &sourceFiles, FileNumbers &numbers, PathTable &names)
-        : sources_(sources), encoders_(encoders), sourceFiles_(sourceFiles), numbers_(numbers), names_(names)
+    FormerFiles(const std::vector<ZKTCheckFileNamesEntry> &outputs,
+                const std::vector<SourceToConvert> &sources, const std::vector<ZKTMultiEncEntry> &encoders,
+                const std::set<size_t> &sourceFiles, FileNumbers &numbers)
+        : outputs_(outputs), sources_(sources), encoders_(encoders), sourceFiles_(sourceFiles),
+          numbers_(numbers)
     {
     }
 
@@ -143,7 +145,7 @@ public:
             const auto [outputs, isNew] = lost.try_emplace(PatternOf(*entry));
             if (isNew)
                 for (const XStr &path : earlier_.OfLostSources(outputs->first))
-                    if (!names_.Find(path)) {
+                    if (!IsWritten(path)) {
                         const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(path);
                         outputs->second.push_back({path, Song(info), isLossless(info)});
                     }
@@ -200,10 +202,21 @@ private:
         return encoders_[entry.encoder].namingPattern();
     }
 
+    // Most runs never ask, and a phone takes long to find all files.
+    bool IsWritten(const XStr &path)
+    {
+        if (!destinations_) {
+            destinations_.emplace(numbers_);
+            for (const ZKTCheckFileNamesEntry &output : outputs_)
+                (void)destinations_->Add(output.destination);
+        }
+        return destinations_->Find(path) != nullptr;
+    }
+
     void Consider(ZKTCheckFileNamesEntry &entry, const XStr &path)
     {
         if (path.StartsWith(OutputFolderOf(entry, encoders_[entry.encoder].fileNaming)) && FileExists(path) &&
-            !names_.Find(path) && !sourceFiles_.contains(numbers_.Of(path)))
+            !IsWritten(path) && !sourceFiles_.contains(numbers_.Of(path)))
             candidates_.emplace_back(&entry, path).State.Add(path);
     }
 
@@ -255,11 +268,12 @@ private:
         std::erase_if(candidates_, [](const Candidate &candidate) { return candidate.Path.IsEmpty(); });
     }
 
+    const std::vector<ZKTCheckFileNamesEntry> &outputs_;
     const std::vector<SourceToConvert> &sources_;
     const std::vector<ZKTMultiEncEntry> &encoders_;
     const std::set<size_t> &sourceFiles_;
     FileNumbers &numbers_;
-    PathTable &names_;
+    std::optional<PathTable> destinations_;
     const EarlierOutputs earlier_;
     std::vector<Candidate> candidates_;
     std::set<XStr> taken_;   // a copy of a renamed song has the same audio
@@ -285,11 +299,7 @@ void FindEarlierFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
             WritesFile(entry.destination) && KeepsSound(encoders[entry.encoder]))
             newFiles.push_back(&entry);
     }
-    // If songs have equal names, the one without a number can be free now.
-    PathTable destinations(numbers);
-    for (const ZKTCheckFileNamesEntry &entry : entries)
-        (void)destinations.Add(entry.destination);
-    FormerFiles former(sources, encoders, sourceFiles, numbers, destinations);
+    FormerFiles former(entries, sources, encoders, sourceFiles, numbers);
     former.FindMovedFiles(newFiles);
     std::erase_if(newFiles, [](const auto *entry) { return !entry->movedFile.IsEmpty(); });
     FindOlderFiles(entries, sources, encoders, sourceFiles, numbers, names);
