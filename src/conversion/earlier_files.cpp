@@ -91,6 +91,16 @@ public:
     {
     }
 
+    void FindOtherSettings(std::vector<ZKTCheckFileNamesEntry> &entries) const
+    {
+        XStrList settings;
+        for (const ZKTMultiEncEntry &encoder : encoders_)
+            settings.Add(EarlierOutputs::SettingsOf(encoder));
+        for (ZKTCheckFileNamesEntry &entry : entries)
+            entry.hasOtherSettings =
+                !entry.justCopy && earlier_.HasOtherSettings(entry.destination, settings[entry.encoder]);
+    }
+
     // The user may have moved songs to other folders since, or renamed their folder.
     void FindMovedFiles(const std::vector<ZKTCheckFileNamesEntry *> &entries)
     {
@@ -300,6 +310,7 @@ void FindEarlierFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
             newFiles.push_back(&entry);
     }
     FormerFiles former(entries, sources, encoders, sourceFiles, numbers);
+    former.FindOtherSettings(entries);
     former.FindMovedFiles(newFiles);
     std::erase_if(newFiles, [](const auto *entry) { return !entry->movedFile.IsEmpty(); });
     FindOlderFiles(entries, sources, encoders, sourceFiles, numbers, names);

@@ -1,8 +1,10 @@
 #include "conversion/earlier_outputs.h"
 
+#include "conversion/conditional_encoding.h"
 #include "core/application.h"
 #include "core/files/files.h"
 #include "core/json.h"
+#include "core/md5.h"
 #include "core/process/process_mutex.h"
 #include "engine/no_file.h"
 #include "platform/volumes.h"
@@ -43,9 +45,12 @@ EarlierOutputs::EarlierOutputs(VolumePaths paths) : paths_(std::move(paths))
         const XJSON::Array &fields = output.AsArray();
         const auto textAt = [&](size_t index) { return fields.At(index).AsString(); };
         const XStr path = paths_.FromStored(textAt(0));
-        const Origin origin = {paths_.FromStored(textAt(1)), textAt(2), textAt(3),
+        const Origin origin = {paths_.FromStored(textAt(1)),
+                               textAt(2),
+                               textAt(3),
                                static_cast<int64_t>(fields.At(4).AsNumber()),
-                               static_cast<int64_t>(fields.At(5).AsNumber())};
+                               static_cast<int64_t>(fields.At(5).AsNumber()),
+                               textAt(6)};
         byPath_.emplace(origin.Source, path);
         byName_.emplace(EndOfPath(origin.Source, 1), path);
         if (!origin.Inode.IsEmpty())
@@ -103,12 +108,33 @@ bool EarlierOutputs::MayBeMoved(const XStr &output, const XStr &file) const
            size > 0 && GetFileSize(file) == size && !FileExists(output);
 }
 
+bool EarlierOutputs::HasOtherSettings(const XStr &output, const XStr &settings) const
+{
+    const auto found = origins_.find(output);
+    return found != origins_.end() && !found->second.Settings.IsEmpty() && found->second.Settings != settings;
+}
+
+XStr EarlierOutputs::SettingsOf(const ZKTMultiEncEntry &encoder)
+{
+    DSPChain effects = encoder.dspEffects;
+    std::erase_if(effects, [](const ChainEffect &effect) { return KeepContents({effect}); });
+    const XStr text =
+        encoder.encoder + L"\n" + encoder.encoderArgsV2.strArgs + L"\n" + WriteDSPChain(effects);
+    MD5Context md5;
+    uint8_t digest[16];
+    MD5Init(md5);
+    MD5Update(md5, text.c_str(), text.Text().size() * sizeof(wchar_t));
+    MD5Final(digest, md5);
+    return XStr::FromBytesHex(digest, sizeof digest);
+}
+
 void EarlierOutputs::Rename(const std::map<XStr, XStr> &newPaths)
 {
     std::map<XStr, Origin> origins;
     for (auto &[path, origin] : origins_) {
         if (const auto source = newPaths.find(origin.Source); source != newPaths.end())
-            origin = {source->second, FindInode(source->second), origin.Pattern, origin.Run, origin.Size};
+            origin = {source->second, FindInode(source->second), origin.Pattern, origin.Run, origin.Size,
+                      origin.Settings};
         const auto output = newPaths.find(path);
         origins[output == newPaths.end() ? path : output->second] = origin;
     }
@@ -126,6 +152,7 @@ void EarlierOutputs::Write() const
         fields.Add(origin.Pattern);
         fields.Add(origin.Run);
         fields.Add(origin.Size);
+        fields.Add(origin.Settings);
         list.Add(std::move(fields));
     }
     (void)XJSON::WriteFile(ListPath(), list);   // without it, the user is not asked about these files
@@ -139,15 +166,19 @@ void EarlierOutputs::Add(const QXConversionSpec &run, const VolumePaths &paths)
     };
     if (!FileExists(ListPath()) && std::ranges::none_of(run.entries, isRemembered) && run.skipped.empty())
         return;
-    XStrList patterns;
-    for (const ZKTMultiEncEntry &encoder : run.encoders)
+    XStrList patterns, settings;
+    for (const ZKTMultiEncEntry &encoder : run.encoders) {
         patterns.Add(encoder.namingPattern());
+        settings.Add(SettingsOf(encoder));
+    }
     XProcessMutex mutex(L"EarlierOutputs");
     const bool isLocked = mutex.LockWithin(2);
     EarlierOutputs outputs(paths);
     const int64_t now = time(nullptr);
     const auto remember = [&](const XStr &path, const XStr &source, size_t encoder) {
-        outputs.origins_[path] = {source, FindInode(source), patterns[encoder], now, GetFileSize(path)};
+        const XStr known = outputs.origins_[path].Settings;
+        outputs.origins_[path] = {source, FindInode(source), patterns[encoder],
+                                  now,    GetFileSize(path), known};
     };
     // The user may have moved a skipped output. The record of its former place tells that.
     const auto isKnown = [&](const XStr &path, const XStr &source, size_t encoder) {
@@ -163,9 +194,11 @@ void EarlierOutputs::Add(const QXConversionSpec &run, const VolumePaths &paths)
                 newPaths[source] = entry.newPath;
             else if (entry.isDone)   // otherwise, the user may have renamed its folder meanwhile
                 deleted.insert(source);
-        } else if (isRemembered(entry))
+        } else if (isRemembered(entry)) {
             remember(entry.urlTo, source, entry.encoder);
-        else if (const auto changed = outputs.origins_.find(source); changed != outputs.origins_.end())
+            if (entry.isDone)
+                outputs.origins_[entry.urlTo].Settings = entry.justCopy ? XStr() : settings[entry.encoder];
+        } else if (const auto changed = outputs.origins_.find(source); changed != outputs.origins_.end())
             changed->second.Size = GetFileSize(source);   // a task has tagged it
     // These may come from another computer, or have been moved to another folder.
     for (const auto &[source, path, encoder, nextEntry, mayBeTagged, mayLackGain] : run.skipped)

@@ -24,6 +24,9 @@ public:
     XStr FindOnDiskOf(const XStr &neighbour, const XStr &output) const;
     // Returns whether a file can be this output in another folder, to which the user has moved it.
     bool MayBeMoved(const XStr &output, const XStr &file) const;
+    // Returns whether the output was encoded with other options or effects. False if that isn't known.
+    bool HasOtherSettings(const XStr &output, const XStr &settings) const;
+    static XStr SettingsOf(const ZKTMultiEncEntry &encoder);   // all that changes the files, as a short text
     const XStr &SourceOf(const XStr &output) const { return origins_.at(output).Source; }   // of a listed one
     // Call this at the end of a run, with the volumes that were mounted at its start. Sources that it has
     // deleted are left out, since others can get their paths.
@@ -34,8 +37,9 @@ private:
         XStr Source;
         XStr Inode;   // of the source; empty if a renamed file can't be recognised by it
         XStr Pattern;
-        int64_t Run;    // its time, in seconds
-        int64_t Size;   // of the output
+        int64_t Run;     // its time, in seconds
+        int64_t Size;    // of the output
+        XStr Settings;   // as from SettingsOf; empty for copies, and if they aren't known
     };
 
     // Songs were moved by the program itself: sources, outputs, or both.

@@ -23,11 +23,12 @@ struct OtherSong {
 struct ZKTCheckFileNamesEntry {
     bool checked = true;   // selected for conversion
     bool justCopy = false;
-    bool replacesCopy = false;      // the user wanted a copy, but the encoder or the effects change the file
-    bool leavesCopy = false;        // then: the copy of an earlier run stays beside the output
-    bool avoidsOtherSong = false;   // the destination has a number, since another song has the name
-    bool mayLackGain = false;       // the existing file, as in QXSkippedOutput
-    bool isInOtherFormat = false;   // a new song whose folder holds it in another format, too
+    bool replacesCopy = false;       // the user wanted a copy, but the encoder or the effects change the file
+    bool leavesCopy = false;         // then: the copy of an earlier run stays beside the output
+    bool avoidsOtherSong = false;    // the destination has a number, since another song has the name
+    bool mayLackGain = false;        // the existing file, as in QXSkippedOutput
+    bool isInOtherFormat = false;    // a new song whose folder holds it in another format, too
+    bool hasOtherSettings = false;   // the existing file was encoded with other options or effects
     std::optional<OtherSong> replaceableSong = {};   // which this output may replace if the user wants it
     QXConvertSource source2;
     XStr trackName = {};              // in the ripper, whose sources are no files: "Track 3"

@@ -997,6 +997,33 @@ TEST_F(Conversion, RemembersTheOutputsOfSongsThatWereRenamedMeanwhile)
     EXPECT_EQ(EarlierOutputs().MadeFrom(song, output.namingPattern()).size(), 1u);
 }
 
+TEST_F(Conversion, NoticesThatFilesWereMadeWithOtherSettings)
+{
+    files.Run("rm in/*; sox -n in/1.flac synth 1 sine; cp in/1.flac in/2.flac");
+    ZKTMultiEncEntry output;
+    output.encoder = L"mp3 (Lame)";
+    output.encoderArgsV2.strArgs = L"-b=192";
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    const auto plan = [&] {
+        return CheckFileNames({{QXConvertSource::withURL(PathOf("in/1.flac"))},
+                               {QXConvertSource::withURL(PathOf("in/2.flac"))}},
+                              {output});
+    };
+    const auto countChanged = [&] {
+        return std::ranges::count_if(plan().entries, &ZKTCheckFileNamesEntry::hasOtherSettings);
+    };
+    EXPECT_TRUE(ConversionRun(plan().takeSpec()).Wait());
+    EXPECT_EQ(countChanged(), 0);
+    output.dspEffects = {{L"Play Sound After Conversion", L""}};
+    EXPECT_EQ(countChanged(), 0) << "it doesn't change the files";
+    output.dspEffects = {{L"Volume Normalize", L"-peak=90"}};
+    EXPECT_EQ(countChanged(), 2);
+    ZKTCheckFilenamesState state = plan();
+    state.entries[1].checked = false;
+    EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
+    EXPECT_EQ(countChanged(), 1) << "one was skipped";
+}
+
 // As it may be during a pause. The end of the first song may not have reached the disk before.
 TEST_F(Conversion, RepeatsTheSongsOnADiskThatWasRemovedAndIsBack)
 {

@@ -48,6 +48,12 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
         note += " " + formatCount(count, "file") + " marked \"Outdated\" may lack corrected tags" +
                 (std::ranges::any_of(state_->entries, holdsRenamedSong) ? " or hold another song" : "") +
                 ", since the originals have changed. The menu above the list can uncheck all others.";
+    const auto hasOtherSettings = [this](const ZKTCheckFileNamesEntry &entry) {
+        return entry.hasOtherSettings && state_->alreadyExists.contains(entry.destination);
+    };
+    if (const auto count = std::ranges::count_if(state_->entries, hasOtherSettings))
+        note += " " + formatCount(count, "file") + (count == 1 ? " was" : " were") +
+                " converted with other options or effects, and will only get the new ones if checked.";
     const auto isReencoded = [](const ZKTCheckFileNamesEntry &entry) {
         return entry.checked && entry.replacesCopy;
     };

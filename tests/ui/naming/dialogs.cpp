@@ -522,9 +522,11 @@ TEST_F(NamingDialogs, OnlyFilesWhoseOriginalsHaveChangedAreReplaced)
     for (const char *name : {"c/4.flac", "c/3.flac", "b/2.flac", "a/1.flac"})
         sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
     *state = CheckFileNames(sources, {output});
+    state->entries[0].hasOtherSettings = true;
     confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
     QDialog *const dialog = waitForSheet();
     checkLooks(dialog, "existing-files-outdated");
+    EXPECT_TRUE(textsOf(dialog).contains("1 file was converted with other options or effects"));
     EXPECT_TRUE(textsOf(dialog).contains("2 files marked \"Outdated\""));
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (4)"));
     trigger(dialog, "Uncheck Up-to-Date Files");

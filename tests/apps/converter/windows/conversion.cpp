@@ -149,7 +149,8 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
     host = ZKTPanelHostBase::findLauncher();
     drop(album);
     press("convert");
-    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Overwrite (3)"));
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
+                testing::AllOf(HasSubstr("Overwrite (3)"), testing::Not(HasSubstr("other options"))));
     answer("Cancel");
     waitForPanel<ZKTPreConvertDialog>();
 }
@@ -1763,7 +1764,7 @@ TEST_F(ConverterWindow, OffersNoSongThatACancelledConversionHasFinished)
 TEST_F(ConverterWindow, ShowsNoWindowAtTheNextStartOnlyForWhatARunHadPlanned)
 {
     // The file is encoded instead of copied, as the log says.
-    setDefaultFormat(L"mp3 (Lame)", {{L"Conditional Encoding", L"-ext=flac"}, {L"Fade", L""}});
+    setDefaultFormat(L"mp3 (Lame)", {{L"Conditional Encoding", L"-ext=flac"}, {L"Volume Normalize", L""}});
     startBlockedConversion(1);
     host->close();
     answer("Stop and Close");
