@@ -57,7 +57,8 @@ void MovePicture(const XStr &source, const XStr &target, const XListElementValue
 // format.
 void MoveLyrics(const XStr &source, const XStr &target, const STNStdReport &report)
 {
-    const XStr lyrics = RemoveFileExtension(source) + L".lrc", path = RemoveFileExtension(target) + L".lrc";
+    const XStr name = RemoveFileExtension(source), extension = FileExists(name + L".LRC") ? L".LRC" : L".lrc",
+               lyrics = name + extension, path = RemoveFileExtension(target) + extension;
     if (!FileExists(lyrics))
         return;
     const QXMediaFormatFilter formats;

@@ -43,18 +43,18 @@ TEST_F(ArrangeAudio, MovesFilesToPathsFromTheirTags)
                        "sorted/AC-DC/AC-DC - .Live - 03 - What\uFF1F.flac\n"
                        "sorted/AC-DC/AC-DC - .Live - 03 - What\uFF1F.jpg\nsorted/AC-DC/Cover.JPG\n");
     folder_.Run("cmp song sorted/AC-DC/*.flac; cp song in/album/again.flac; rm in/album/other.jpg; "
-                "echo la > in/album/again.lrc");
+                "echo la > in/album/again.LRC");
 
     // Without a mood, the file keeps its name. Its old folder contains only .DS_Store now, and is removed.
     EXPECT_EQ(Arrange("in/album/again.flac", "-naming=[album]/[mood] -rmvemptyfolders"), "");
-    folder_.Run("cmp song sorted/Live/again.flac; grep -q la sorted/Live/again.lrc; ! test -e in");
+    folder_.Run("cmp song sorted/Live/again.flac; grep -q la sorted/Live/again.LRC; ! test -e in");
 
     // Lyrics belong to the song in each of its formats.
     folder_.Run("mkdir in; cp song in/b.flac; ffmpeg -v error -i song in/b.mp3; echo la > in/b.lrc");
     EXPECT_EQ(Arrange("in/b.mp3", "-naming=[album]/b"), "");
     folder_.Run("cmp in/b.lrc sorted/Live/b.lrc");
     EXPECT_EQ(Arrange("in/b.flac", "-naming=[album]/b"), "");
-    EXPECT_EQ(folder_.Run("ls in; ls sorted/Live"), "again.flac\nagain.lrc\nb.flac\nb.lrc\nb.mp3\n");
+    EXPECT_EQ(folder_.Run("ls in; ls sorted/Live"), "again.LRC\nagain.flac\nb.flac\nb.lrc\nb.mp3\n");
 }
 
 TEST_F(ArrangeAudio, LeavesNoHyphensForMissingTags)
