@@ -113,7 +113,8 @@ bool cutsSongs(const ChainEffect &effect)
 bool makesOtherVersion(const ChainEffect &effect)
 {
     return cutsSongs(effect) ||
-           IsOneOfNoCase(effect.Path, {L"Fade", L"Insert Audio", L"Karaoke", L"Loop", L"Reverse", L"Speed"});
+           IsOneOfNoCase(effect.Path, {L"Fade", L"Insert Audio", L"Karaoke (Voice, Instrument Removal)",
+                                       L"Loop", L"Reverse", L"Speed"});
 }
 
 static bool writesNamedPlaylist(const ChainEffect &effect)
