@@ -37,6 +37,7 @@ constexpr Name Unlisted = L"Unlisted";             // flag: file dialogs don't l
 constexpr Name CanStreamHTTP = L"CanStreamHTTP";   // flag
 // Number returns whether the tags of the file Text1 can be written. Without this property, they can.
 constexpr Name CanWriteIDTags = L"CanWriteIDTags";
+constexpr Name HasChapterComments = L"HasChapterComments";   // flag: players find chapters in the tags
 // Set: writes the tag blob in Data to the file Text1, and returns false if that fails.
 constexpr Name IDTags = L"IDTags";
 // Set: applies the TagChanges that Data points to to the file Text1. On failure the file is unchanged.

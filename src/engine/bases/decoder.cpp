@@ -17,6 +17,7 @@
 #include "tags/id3/further_frames.h"
 #include "tags/id3/id3v1.h"
 #include "tags/id3/lyrics3.h"
+#include "tags/timed_fields.h"
 
 #include <algorithm>
 #include <optional>
@@ -83,6 +84,8 @@ bool clDecoder::Get(std::wstring_view name, STModuleValue &value)
         return DescribeOption(about.IDTagOptions, value);
     if (name == Property::Options)
         return DescribeOption(about.Options, value);
+    if (name == Property::HasChapterComments)
+        return about.HasChapterComments;
     if (name == Property::FurtherContents && IsDelegated())
         return delegate_.Get(name, value);
     if (name == Property::FurtherContents)
@@ -317,12 +320,12 @@ bool clDecoder::DeleteATag(const XStr &path, const XStrList &names)
 }
 
 // Chapters and timed lyrics in ID3v2 tags are not written to the output, whose times may differ. A single
-// chapter divides nothing.
+// chapter divides nothing. Chapters in comments are written, but players find them only in some formats.
 XStrList clDecoder::ListAllFurtherContents() const
 {
     XStrList contents = ListFurtherContents();
     const XStrList frames = ListFurtherFrames(tags_);
-    if (std::ranges::count(frames, L"CHAP") > 1)
+    if (std::ranges::count(frames, L"CHAP") > 1 || (Describe().HasChapterComments && HasChapters(tags_)))
         contents.Add(L"chapters");
     if (frames.Find(L"SYLT"))
         contents.Add(L"synchronized lyrics");

@@ -23,6 +23,7 @@ struct DecoderDescription {
     const wchar_t *DefaultPropertyElements;
     std::span<const ModuleOption> IDTagOptions;
     std::span<const ModuleOption> Options;
+    bool HasChapterComments = false;   // players find the chapters that HasChapters finds in the tags
 };
 
 // For ReportDamage.

@@ -23,6 +23,7 @@
 #include "net/media_file.h"
 #include "platform/process.h"
 #include "tags/id3/further_frames.h"
+#include "tags/timed_fields.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -758,6 +759,8 @@ bool clCoreConverterJob::CheckFurtherContents(const XStrList &carried)
         tags.FromRaw(request.TagData);
         if (HasCarriedChunks(tags))
             written.Append(carried);
+        if (format.Has(Property::HasChapterComments) && !options_.WithoutTags && HasChapters(OutputTags()))
+            written.Add(L"chapters");   // some encoders write the tags later
         for (const XStr &contents : written)
             missingContents_.RemoveAll(contents);
     }

@@ -42,6 +42,7 @@ const DecoderDescription &clDecoder_FLAC::Describe() const
         .DefaultPropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rContains",
         .IDTagOptions = tagOptions,
         .Options = options,
+        .HasChapterComments = true,
     };
     return description;
 }

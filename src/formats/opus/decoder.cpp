@@ -22,6 +22,7 @@ const DecoderDescription &clDecoder_Opus::Describe() const
         .DefaultPropertyElements = L"",
         .IDTagOptions = {},
         .Options = options,
+        .HasChapterComments = true,
     };
     return description;
 }

@@ -23,6 +23,7 @@ const DecoderDescription &clDecoder_Speex::Describe() const
         .DefaultPropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rContains",
         .IDTagOptions = {},
         .Options = {},
+        .HasChapterComments = true,
     };
     return description;
 }

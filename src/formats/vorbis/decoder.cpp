@@ -125,6 +125,7 @@ const DecoderDescription &clDecoder_Vorbis::Describe() const
         .DefaultPropertyElements = L"Audio Quality\rEncoder\rEncoder Settings\rContains",
         .IDTagOptions = tagOptions,
         .Options = options,
+        .HasChapterComments = true,
     };
     return description;
 }

@@ -264,6 +264,21 @@ TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
                 testing::HasSubstr("is not replaced"));
 }
 
+// Players find these only in Ogg, Opus and FLAC files.
+TEST_F(ConversionSafety, KeepsSourcesWhoseChapterCommentsPlayersWouldNotFind)
+{
+    folder.Run("flac -s -T CHAPTER001=00:00:00.000 -T CHAPTER002=00:00:01.000 in.wav -o book.flac;"
+               "flac -s -T CHAPTER=2 -T CHAPTER01=00:00:00.000 -T CHAPTER02=Two in.wav -o song.flac");
+    for (const auto &[encoder, output] :
+         {std::pair("mp3 (Lame)", "out.mp3"), {"m4a FDK (AAC)", "out.m4a"}, {"WavPack", "out.wv"}})
+        EXPECT_EQ(ConvertAndDelete("book.flac", encoder, output), "kept") << output;
+    EXPECT_EQ(ConvertAndDelete("song.flac", "mp3 (Lame)", "out.mp3"), "");
+    EXPECT_EQ(ConvertAndDelete("book.flac", "Opus", "out.opus"), "");
+    EXPECT_EQ(ConvertAndDelete("out.opus", "Ogg Vorbis", "out.ogg"), "");
+    EXPECT_EQ(ConvertAndDelete("out.ogg", "FLAC", "out.flac"), "");
+    EXPECT_EQ(folder.Run("metaflac --show-tag=CHAPTER002 out.flac"), "CHAPTER002=00:00:01.000\n");
+}
+
 // The programs flac and wavpack can store the tags and markers of a Wave file, which are not read.
 TEST_F(ConversionSafety, KeepsSourcesThatContainChunksOfOtherFiles)
 {
