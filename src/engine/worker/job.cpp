@@ -490,6 +490,12 @@ void clCoreConverterJob::DropMovedMarkers()
         tags.RemoveByName(L"cuesheet");
         missingContents_.Append({L"cue sheet"}, false);
     }
+    // If only the end was cut off, the chapters before it still fit.
+    const bool movesChapters = conversion_.MovesAudio || IsJoinList(options_.Source);
+    if (!keepsSheet && RemoveChapters(tags, movesChapters ? 0 : info.Lengthmsec))
+        missingContents_.Append({L"chapters"}, false);
+    if (conversion_.MovesAudio && RemoveLyricsTimes(tags))
+        missingContents_.Append({L"times of the lyrics"}, false);
     for (STInternalTag &element : tags.Tags) {
         const std::string_view chunk = AsText(element.Data);
         const bool countsFrames =

@@ -188,6 +188,30 @@ tags.save()')");
     EXPECT_EQ(folder.Run("metaflac --show-tag=SERATO_MARKERS_V2 out-001.flac out-002.flac"), "");
 }
 
+TEST_F(ConversionSafety, DropsTimesInFieldsThatNoLongerFit)
+{
+    folder.Run("flac -s -T CHAPTER001=00:00:00.000 -T CHAPTER002=00:00:01.000 -T CHAPTER002NAME=Two "
+               "-T CHAPTER003=00:00:01.800 -T CHAPTER003NAME=Three -T CHAPTER=5 "
+               "-T 'LYRICS=[Chorus] [00:01.00]\n[00:01.50][00:01.90] One <00:01.70>two' in.wav");
+    const auto convert = [&](const std::string &encoder, const std::string &options) {
+        return folder.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -infile=in.flac "
+                                         "-outfile=out.flac '-convert_to=" +
+                          encoder + "' " + options + " | grep -o 'chapters.*' | tr -d '\\r'; true");
+    };
+    const auto tags = [&](const std::string &file) {
+        return folder.Run("metaflac --export-tags-to=- " + file + " | grep -iv ^encod | sort | tr '\\n' '|'");
+    };
+    const std::string moved = "CHAPTER=5|LYRICS=[Chorus] [00:01.00]|One two|";
+    EXPECT_EQ(convert("FLAC", "'-dspeffect1=Trim=-lengthms=500'"), "chapters, times of the lyrics\n");
+    EXPECT_EQ(tags("out.flac"), moved);
+    EXPECT_EQ(convert("[Length Split]", "-encoder=FLAC -length=1"), "chapters, times of the lyrics\n");
+    EXPECT_EQ(tags("out-002.flac"), moved);
+    EXPECT_EQ(convert("FLAC", "'-dspeffect1=Trim=-end -lengthms=500'"), "");
+    EXPECT_EQ(tags("out.flac"),
+              "CHAPTER001=00:00:00.000|CHAPTER002=00:00:01.000|CHAPTER002NAME=Two|CHAPTER=5|"
+              "LYRICS=[Chorus] [00:01.00]|[00:01.50][00:01.90] One <00:01.70>two|");
+}
+
 // Its samples may only be copied.
 TEST_F(ConversionSafety, MakesNoNoiseOfADTSCD)
 {
