@@ -39,7 +39,7 @@ static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &s
         int64_t number, total, storedNumber, storedTotal;
         ParseNumberAndTotal(written, number, total);
         ParseNumberAndTotal(stored, storedNumber, storedTotal);
-        if (number != 0 && !HasLetters(written))
+        if (number != 0 && !HasMoreThanNumber(written))
             return number == storedNumber && (total == 0 || total == storedTotal);
     }
     if (name.Equals(L"Year", true)) {

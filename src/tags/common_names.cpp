@@ -357,14 +357,15 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
     XStr side, otherSide, totalText, otherTotalText;
     SplitNumberAndTotal(value, side, totalText);
     SplitNumberAndTotal(other, otherSide, otherTotalText);
-    const bool hasOtherLetters = HasLetters(otherSide);
-    const bool isOneNumber = number != 0 && number == otherNumber && !(HasLetters(side) && hasOtherLetters);
+    const bool hasOtherText = HasMoreThanNumber(otherSide);
+    const bool isOneNumber =
+        number != 0 && number == otherNumber && !(HasMoreThanNumber(side) && hasOtherText);
     const bool isSame = IsUnknown(side) || IsUnknown(otherSide) ||
                         ((isOneNumber || side.Equals(otherSide, true)) &&
                          (total == 0 || otherTotal == 0 || total == otherTotal));
     if (!isSame)
         return false;
-    if (IsUnknown(side) || hasOtherLetters) {
+    if (IsUnknown(side) || hasOtherText) {
         value = other;
         std::swap(side, otherSide);
         std::swap(total, otherTotal);

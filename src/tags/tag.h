@@ -88,8 +88,9 @@ int AlbumArtTypeFromName(
 
 void ParseNumberAndTotal(std::wstring_view text, int64_t &number, int64_t &total);
 void SplitNumberAndTotal(std::wstring_view text, XStr &numberText, XStr &totalText);
-// Whether the number of a track or disc is no mere number, as those of a record's sides: "A1" and "3b".
-bool HasLetters(std::wstring_view number);
+// Whether the number of a track or disc is no mere number, as those of a record's sides, "A1" and "3b", or
+// "1-03" for a song of the first disc.
+bool HasMoreThanNumber(std::wstring_view text);
 XStr FormatNumberAndTotal(const NTag &tag, std::wstring_view name);
 XStr HexDumpText(const void *bytes, size_t count, std::wstring_view label);
 

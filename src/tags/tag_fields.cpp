@@ -21,10 +21,16 @@ void SplitNumberAndTotal(std::wstring_view text, XStr &numberText, XStr &totalTe
     totalText = std::move(total);
 }
 
-bool HasLetters(std::wstring_view number)
+bool HasMoreThanNumber(std::wstring_view text)
 {
-    return std::ranges::any_of(
-        number, [](wchar_t c) { return (c >= L'A' && c <= L'Z') || (c >= L'a' && c <= L'z') || c >= 0x80; });
+    constexpr std::wstring_view digits = L"0123456789";
+    const auto isLetter = [](wchar_t c) {
+        return (c >= L'A' && c <= L'Z') || (c >= L'a' && c <= L'z') || c >= 0x80;
+    };
+    const size_t end = text.find_first_not_of(digits, text.find_first_of(digits));
+    const size_t next = text.find_first_of(L"0123456789/\r", end);   // a total or another value may follow
+    return std::ranges::any_of(text, isLetter) ||
+           (next != text.npos && digits.find(text[next]) != digits.npos);
 }
 
 XStr FormatNumberAndTotal(const NTag &tag, std::wstring_view name)
@@ -32,7 +38,7 @@ XStr FormatNumberAndTotal(const NTag &tag, std::wstring_view name)
     int64_t number, total;
     const XStr text = tag.GetValue(name);
     ParseNumberAndTotal(text, number, total);
-    if (HasLetters(text))
+    if (HasMoreThanNumber(text))
         return text;
     if (number == 0)
         return text.Text().find_first_not_of(L"0123456789/ ") == std::wstring::npos ? XStr() : text;

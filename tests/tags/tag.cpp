@@ -128,6 +128,7 @@ TEST(NTag, KeepsTheFullerOfTwoTrackNumbers)
     EXPECT_EQ(join(L"3", L"3b"), L"3b");
     EXPECT_EQ(join(L"3b", L"3a/12"), L"3b");
     EXPECT_EQ(join(L"3/12", L"3b/12"), L"3b/12");
+    EXPECT_EQ(join(L"1", L"1-03"), L"1-03");
     EXPECT_EQ(join(L"0", L"3"), L"3");
     EXPECT_EQ(join(L"0/12", L"3"), L"3/12");
 }
@@ -173,7 +174,11 @@ TEST(NTag, KeepsTheDecimalsOfATempoUntilItIsChanged)
 
 TEST(NTag, FormatsNumbersWithTotals)
 {
-    for (const auto &[value, text] :
-         {std::pair(L"3 / 9", L"03/09"), {L"12/15", L"12/15"}, {L"7", L"07"}, {L"3b", L"3b"}, {L"0/5", L""}})
+    for (const auto &[value, text] : {std::pair(L"3 / 9", L"03/09"),
+                                      {L"12/15", L"12/15"},
+                                      {L"7", L"07"},
+                                      {L"3b", L"3b"},
+                                      {L"1-03", L"1-03"},
+                                      {L"0/5", L""}})
         EXPECT_EQ(FormatNumberAndTotal(Tag({{L"Track", value}}), L"Track"), text);
 }

@@ -166,7 +166,7 @@ bool ItemListWriter::WriteNumberAndTotal(uint32_t code, const XStr &text)
     XStr numberText, totalText;
     SplitNumberAndTotal(text, numberText, totalText);
     const int64_t number = numberText.ToInt64();
-    const bool isText = HasLetters(numberText) ||
+    const bool isText = HasMoreThanNumber(numberText) ||
                         (number == 0 && numberText.Text().find_first_not_of(L" 0") != std::wstring::npos);
     if ((isText && (number == 0 || text.Contains(L"\r"))) || !Fits(number, sizeof(uint16_t)))
         return false;

@@ -87,14 +87,17 @@ TEST_F(MP4Items, KeepDecimalsOfTheTempo)
     }
 }
 
-// Records have "A3", "3b" and "LP2".
+// Records have "A3", "3b" and "LP2", and other albums "1-03" on their first disc.
 TEST_F(MP4Items, KeepNumbersThatAreTexts)
 {
     const struct {
         uint32_t handling;
         const wchar_t *track;
         const char *number;   // for players
-    } cases[] = {{0, L"3b", "[(3, 0)]\n"}, {0, L"3b/12", "[(3, 12)]\n"}, {2, L"A3", "None\n"}};
+    } cases[] = {{0, L"3b", "[(3, 0)]\n"},
+                 {0, L"3b/12", "[(3, 12)]\n"},
+                 {0, L"1-03/12", "[(1, 12)]\n"},
+                 {2, L"A3", "None\n"}};
     for (const auto &[handling, track, number] : cases) {
         NTag tags;
         tags.Add(L"Track", track);
