@@ -481,6 +481,23 @@ TEST(ID3v2, KeepsPlayCountsInNewTags)
     EXPECT_EQ(inNewTag(), rating(0));
 }
 
+TEST(ID3v2, KeepsTheRatingsOfAllPlayersInNewTags)
+{
+    const auto ratings = [](char first, char last) {
+        return Frame("POPM", "me\0"s + first) + Frame("POPM", "you\0"s + last);
+    };
+    NTag tag = Read(Tag(3, ratings('\xFF', '\x40')));
+    EXPECT_EQ(tag.GetValue(L"Rating"), L"4");
+    const auto inNewTag = [&tag] {
+        XMem bytes;
+        TagID3v2().ChangeIn(bytes, tag);
+        return FramesOf(bytes);
+    };
+    EXPECT_EQ(inNewTag(), ratings('\xFF', '\x40'));
+    tag.SetValue(L"Rating", L"8");
+    EXPECT_EQ(inNewTag(), ratings('\xC4', '\xC4'));
+}
+
 // Other formats have fields for what ID3v2 stores in these frames.
 TEST(ID3v2, ReplacesFramesWithOtherNames)
 {

@@ -55,12 +55,16 @@ bool IsInOtherLanguage(const frame &item)
 
 constexpr uint32_t RatingId = frameId("POPM");   // the player, a zero, the rating, and the play count
 
+bool IsRating(const frame &item)
+{
+    const std::string_view data = AsText(item.data);
+    return item.id == RatingId && !item.opaque && data.find('\0') < data.size() - 1;
+}
+
 bool HasPlayCount(const frame &item)
 {
     const std::string_view data = AsText(item.data);
-    const size_t playerEnd = data.find('\0');
-    return item.id == RatingId && !item.opaque && playerEnd < data.size() - 1 &&
-           data.find_first_not_of('\0', playerEnd + 2) != data.npos;
+    return IsRating(item) && data.find_first_not_of('\0', data.find('\0') + 2) != data.npos;
 }
 
 // Older versions lack two of the four text encodings.
@@ -150,7 +154,10 @@ void ReadFurtherFrames(const tag &parsed, NTag &result)
     std::ranges::copy_if(parsed.frames, std::back_inserter(further.frames), IsFurther);
     if (std::ranges::any_of(parsed.frames, IsInOtherLanguage))
         std::ranges::copy_if(parsed.frames, std::back_inserter(further.frames), IsTextWithLanguage);
-    std::ranges::copy_if(parsed.frames, std::back_inserter(further.frames), HasPlayCount);
+    // The field holds only the last rating. Each player has its own.
+    if (std::ranges::any_of(parsed.frames, HasPlayCount) ||
+        std::ranges::count_if(parsed.frames, IsRating) > 1)
+        std::ranges::copy_if(parsed.frames, std::back_inserter(further.frames), IsRating);
     if (!further.frames.empty())
         result.AddData(ElementName, writeTag(further, {}));
 }
@@ -217,12 +224,13 @@ void AddFramesWithLanguages(tag &parsed, const NTag &changes)
     }
 }
 
-void AddFramesWithPlayCounts(tag &parsed, const NTag &changes)
+void AddFramesOfPlayers(tag &parsed, const NTag &changes)
 {
     if (std::ranges::count(parsed.frames, RatingId, &frame::id) > 0)
         return;
-    for (frame &item : FramesIn(changes, HasPlayCount)) {
-        if (!changes.Contains(L"Rating"))
+    const bool isRated = changes.Contains(L"Rating");
+    for (frame &item : FramesIn(changes, isRated ? IsRating : HasPlayCount)) {
+        if (!isRated)
             *(std::ranges::find(item.data, 0) + 1) = 0;
         parsed.frames.push_back({item.id, std::move(item.data)});
     }

@@ -5,7 +5,8 @@
 
 // ID3v2 frames without a field, such as the data of players. NTag contains them in one element, which only
 // formats with ID3v2 tags can store. If comments or lyrics are not in English, it also contains their frames,
-// since fields have no language. So it does with ratings that have a play count.
+// since fields have no language. So it does with ratings that have a play count, or come from several
+// players.
 
 void ReadFurtherFrames(const id3parser::tag &parsed, NTag &result);
 // Adds the frames, except for those that the file has already, or whose positions may not fit its audio. Does
@@ -14,8 +15,9 @@ void MergeFurtherFrames(id3parser::tag &parsed, const NTag &changes);
 // Adds the frames of comments and lyrics that the changes contain as fields, if the tag has none. Writing the
 // fields then keeps their languages.
 void AddFramesWithLanguages(id3parser::tag &parsed, const NTag &changes);
-// Does the same for play counts. Without a rating in the changes, the frames lose theirs.
-void AddFramesWithPlayCounts(id3parser::tag &parsed, const NTag &changes);
+// Does the same for the ratings and play counts of players. Without a rating in the changes, the frames lose
+// theirs.
+void AddFramesOfPlayers(id3parser::tag &parsed, const NTag &changes);
 // Returns fields for the cue points of a DJ program, which also reads them in tags of other formats.
 NTag FieldsOfObjects(const NTag &source);
 bool HoldsObject(const STInternalTag &element);   // true for such a field

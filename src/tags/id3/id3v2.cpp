@@ -437,7 +437,7 @@ void TagID3v2::MergeFields(tag &parsed, const NTag &changes) const
 {
     const bool isNew = parsed.frames.empty();
     AddFramesWithLanguages(parsed, changes);
-    AddFramesWithPlayCounts(parsed, changes);
+    AddFramesOfPlayers(parsed, changes);
     ID3FieldMap fields = ReadFields(parsed.frames, parsed.version, fieldOptions_);
     ID3FieldMap further;   // from elements with other names of a field that the tag contains, too
     for (const STInternalTag &element : changes.Tags) {
