@@ -29,6 +29,8 @@ struct CommonName {
     std::wstring_view Related = L"";   // used if the file has none of these names
 };
 
+constexpr std::wstring_view TempoMarking = L"Tempo Marking";
+
 constexpr CommonName KnownNames[] = {
     {.Field = L"Album", .Others = L"album title"},
     {.Field = L"Album Artist",
@@ -66,6 +68,7 @@ constexpr CommonName KnownNames[] = {
     {.Field = L"Label", .Matroska = L"publisher", .Related = L"publisher"},
     {.Field = L"Encoded by", .Matroska = L"encoded_by"},
     {.Field = L"Tempo", .Comment = L"BPM", .Others = L"beats per minute|TBPM"},
+    {.Field = TempoMarking, .Comment = L"TEMPO", .Matroska = L"tempo_marking"},   // see NameForValue
     {.Field = L"Compilation", .Others = L"is compilation|itunes compilation|TCMP"},
     {.Field = L"Title Sort",
      .Comment = L"TITLESORT",
@@ -240,6 +243,12 @@ XStr FieldOfCommonName(const XStr &name, CommonNames known)
     if (row)
         return name.Equals(row->Field, true) ? name : XStr(row->Field);
     return known == CommonNames::All && name.StartsWith(WindowsMedia) ? name.Mid(4) : name;
+}
+
+XStr NameForValue(const XStr &name, const XStr &value)
+{
+    const bool isNumber = value.ToInt64() != 0 || MatchesPattern(value.Left(1), L"#");
+    return name.Equals(L"TEMPO", true) && !value.IsEmpty() && !isNumber ? XStr(TempoMarking) : name;
 }
 
 XStr FieldOfForeignName(const XStr &name)

@@ -15,6 +15,10 @@ enum class CommonNames { Synonyms, All };
 // Unknown names are returned unchanged.
 XStr FieldOfCommonName(const XStr &name, CommonNames known = CommonNames::All);
 
+// A "TEMPO" in words, such as "Allegro", is a field of its own: many files also have the beats per minute.
+// Returns the name of that field for such a value, and otherwise the name itself.
+XStr NameForValue(const XStr &name, const XStr &value);
+
 // Names that begin with "_" are the engine's own. Fields of other programs with such names get another line,
 // "＿", which CommonNameOfField changes back.
 XStr FieldOfForeignName(const XStr &name);

@@ -134,6 +134,26 @@ TEST(Tempo, IsWrittenToTheFieldOfEachFormat)
     }
 }
 
+TEST(Tempo, HasWordsBesideTheNumber)
+{
+    const WorkerFolder folder;
+    folder.Run("sox -n in.wav synth 0.3 sine 440; flac -s in.wav -T BPM=120 -T TEMPO=Allegro -o a.flac");
+    std::string source = "a.flac";
+    for (const auto &[target, encoder] : {std::pair<std::string, std::string>("b.mp3", "mp3 (Lame)"),
+                                          {"b.wv", "WavPack"},
+                                          {"b.m4a", "Apple Lossless"},
+                                          {"b.flac", "FLAC"}}) {
+        EXPECT_EQ(folder.Convert(source, encoder, "", target), "");
+        EXPECT_EQ(folder.Convert(target, "[ID Tag Update]", "-add0=BPM=121"), "") << target;
+        EXPECT_EQ(folder.Convert(target, "FLAC", "", "read.flac"), "");
+        EXPECT_EQ(
+            folder.Run("metaflac --export-tags-to=- read.flac | grep 'BPM\\|TEMPO' | sort; rm read.flac"),
+            "BPM=121\nTEMPO=Allegro\n")
+            << target;
+        source = target;
+    }
+}
+
 // The names are those of the mapping tables that taggers publish.
 TEST(TagFields, HaveTheNamesThatTaggersRead)
 {

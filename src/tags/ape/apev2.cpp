@@ -38,6 +38,12 @@ XStr ElementName(const XStr &key)
                                               : FieldOfForeignName(key);
 }
 
+XStr ElementName(const ApeTag &ape, const ApeItem &item)
+{
+    const XStr name = ElementName(DecodeTagFieldName(item.Key));
+    return IsTempoField(name) ? NameForValue(name, ape.GetText(item)) : name;
+}
+
 // Returns the picture type after "Cover Art (", or 0 for texts. Further pictures of a type are numbered:
 // "Cover Art (back 2)".
 int CoverType(const XStr &key)
@@ -118,7 +124,7 @@ void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
     if (key.IsEmpty() || IsForged(key) || item.Value.empty())
         return;
     if (item.IsText()) {
-        const XStr name = ElementName(key), value = ape.GetText(item);
+        const XStr name = ElementName(ape, item), value = ape.GetText(item);
         tag.Add(name, name.Equals(L"rating", true) ? ReadRating(value) : value);
         tag.Tags.back().HasSeveralValues = item.HasSeveralValues();
     } else if (item.IsBinary() && !IsCover(key)) {
@@ -133,11 +139,11 @@ void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
 class ItemsOfElement
 {
 public:
-    ItemsOfElement(const ApeTag &ape, const XStr &elementName) : elementName_(elementName)
+    ItemsOfElement(const ApeTag &ape, const XStr &elementName) : ape_(ape), elementName_(elementName)
     {
         XStrList names;
         for (const ApeItem &item : ape.Items)
-            names.Add(ElementName(DecodeTagFieldName(item.Key)));
+            names.Add(ElementName(ape, item));
         names_ = FindNamesOfField(names, ElementName(elementName), CommonNames::Synonyms);
     }
 
@@ -145,13 +151,14 @@ public:
     {
         const XStr key = DecodeTagFieldName(item.Key);
         if (!IsAlbumArtName(elementName_))
-            return names_.Find(ElementName(key));
+            return names_.Find(ElementName(ape_, item));
         XStr typeText, description;
         SplitAlbumArtName(elementName_, typeText, description);
         return IsCover(key) && CoverType(key) == PictureTypeNumber(typeText);
     }
 
 private:
+    const ApeTag &ape_;
     const XStr &elementName_;
     XStrList names_;
 };
@@ -207,9 +214,9 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element, const s
         item->Value = cover ? CoverValue(element.Data, oldCovers) : element.Data;
         return;
     }
-    const XStr value = key.Equals(L"rating", true) ? WriteRating(element.Value)
-                       : IsTempoField(key)         ? TempoWithoutUnit(element.Value)
-                                                   : element.Value;
+    const XStr value = key.Equals(L"rating", true)  ? WriteRating(element.Value)
+                       : IsTempoField(element.Name) ? TempoWithoutUnit(element.Value)
+                                                    : element.Value;
     if (!isNew && item->IsText() && ape.GetText(*item) == value)
         return;   // if its values are separate items, they remain separate
     ape.UseVersion2IfNeeded(value);

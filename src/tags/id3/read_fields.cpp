@@ -173,7 +173,8 @@ void ReadUserText(Values texts, int version, ID3FieldMap &fields)
         return;
     }
     name = name.IsEmpty() ? XStr(UnnamedText)
-                          : FieldOfForeignName(FieldOfCommonName(WithoutIndex(name), CommonNames::Synonyms));
+                          : FieldOfForeignName(FieldOfCommonName(NameForValue(WithoutIndex(name), texts[1]),
+                                                                 CommonNames::Synonyms));
     texts.erase(texts.begin());
     if (name.Equals(L"Rating", true)) {
         fields[name] = {ReadRating(texts[0])};

@@ -238,6 +238,9 @@ bool ItemListReader::HasOtherNumber(const XStr &field, const XStr &text) const
 // Reads an item that contains its own name. Other programs use such items for data of their own.
 void ItemListReader::ReadFreeform(ByteView item)
 {
+    const auto textOf = [](ByteView data) {
+        return data.size() <= 8 ? XStr() : TextOf(stream_reader_mem(data).ReadU32BE(), data.subspan(8));
+    };
     const ByteView name = FindChild(item, "name"_box), mean = FindChild(item, "mean"_box);
     const XStr nameInFile = name.size() > 4 ? DecodeTagText(AsText(name.subspan(4))) : XStr();
     if (nameInFile.IsEmpty())
@@ -249,17 +252,15 @@ void ItemListReader::ReadFreeform(ByteView item)
         return field_.NameSpace == item.NameSpace && field_.NameInFile == item.Name;
     });
     const bool isOfProgram = known != std::end(ItemsOfPrograms);
+    const XStr commonName = NameForValue(nameInFile, textOf(FindChild(item, "data"_box)));
     const XStr field = isOfProgram ? XStr(known->Field)
-                                   : FieldOfForeignName(FieldOfCommonName(nameInFile, CommonNames::Synonyms));
+                                   : FieldOfForeignName(FieldOfCommonName(commonName, CommonNames::Synonyms));
     if (field.StartsWith(L"_"))   // the engine has no such items
         return;
     memory_reader reader(item);
     BoxWalker walker(reader, 0, item.size());
     for (Box child; walker.Next(child);) {
-        const ByteView data = PayloadOf(item, child);
-        if (child.Type != "data"_box || data.size() <= 8)
-            continue;
-        const XStr text = TextOf(stream_reader_mem(data).ReadU32BE(), data.subspan(8));
+        const XStr text = child.Type == "data"_box ? textOf(PayloadOf(item, child)) : XStr();
         if (text.IsEmpty())
             continue;
         if (HasOtherNumber(field, text))

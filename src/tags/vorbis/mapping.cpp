@@ -41,8 +41,13 @@ XStr NameOf(const std::string &comment)
 
 XStr FieldOf(const std::string &comment, const CommentMapping &mapping)
 {
-    const bool hasName = comment.find('=') != comment.npos;
-    return hasName ? mapping.ToField(NameOf(comment)) : XStr(mapping.Format.FieldWithoutName);
+    const size_t nameEnd = comment.find('=');
+    if (nameEnd == comment.npos)
+        return mapping.Format.FieldWithoutName;
+    const XStr name = NameOf(comment);
+    return mapping.ToField(
+        IsTempoField(name) ? NameForValue(name, DecodeTagText(std::string_view(comment).substr(nameEnd + 1)))
+                           : name);
 }
 
 bool IsOldCover(const XStr &name)
