@@ -181,6 +181,10 @@ TEST(ID3v2, ReadsFramesAsFields)
         {3, Frame("TIT1", "\0A"s) + Frame("GRP1", "\0B"s), L"Grouping", L"B"},
         {3, Frame("TIT1", "\0A"s) + Frame("GRP1", "\0B"s), L"Work", L"A"},
         {3, Frame("TPE2", "\0A"s) + Frame("TXXX", "\0ALBUM ARTIST\0A"s), L"Album Artist", L"A"},
+        // Most programs change only the standard frame.
+        {3, Frame("TXXX", "\0ALBUM ARTIST\0B"s) + Frame("TPE2", "\0A"s), L"Album Artist", L"A"},
+        {4, Frame("TKEY", "\0Am"s) + Frame("TXXX", "\0INITIALKEY\0F#m"s), L"Initial key", L"Am"},
+        {3, Frame("TPUB", "\0A"s) + Frame("TXXX", "\0LABEL\0B"s), L"Label", L"A\rB"},
         {3,
          Frame("TPOS", "\0"
                        "1"s) +

@@ -295,6 +295,16 @@ Place PlaceOf(const frame &item, int version)
     return rule && !rule->IsFor(version) ? OtherVersion : OwnVersion;
 }
 
+// Whether the frames of this place are older than those before it, which programs change alone. Frames with a
+// description may also hold further values, such as a label beside the publisher, but no second album artist.
+bool IsOutdatedIn(Place place, const XStr &field)
+{
+    return HasOneValue(field) ||
+           (place == WithDescription &&
+            (field.EndsWith(L"Sort", true) ||
+             IsOneOfNoCase(field, {L"Title", L"Album", L"Artist", L"Album Artist", L"Initial key"})));
+}
+
 // Tags that mix versions, or the habits of programs, contain the same value in several frames. Within one
 // frame, names may be repeated: two composers may have the same surname. With onlyFuller, other values are
 // ignored.
@@ -332,7 +342,7 @@ ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3Fiel
     for (const Place place : {OwnVersion, OtherVersion, WithDescription}) {
         XStrList known;
         for (const auto &[name, values] : fields)
-            if (HasOneValue(name) && !values.empty())
+            if (IsOutdatedIn(place, name) && !values.empty())
                 known.Add(name);
         for (const frame &item : frames) {
             if (PlaceOf(item, version) != place || (HoldsMonth(item) && !known.Find(L"Year")))
