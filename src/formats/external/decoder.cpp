@@ -154,6 +154,8 @@ bool clDecoder_FFmpeg::ReadHeader()
     const ffmpegInputParser &diagnostics = process_->Diagnostics();
     if (header_)   // more exact than what ffmpeg prints
         SetLength(header_->DurationMs, header_->BitRate());
+    else if (setup_.LengthWithPausesMs > 0)
+        SetLength(setup_.LengthWithPausesMs, diagnostics.bitRate);
     else
         SetLength(diagnostics.durationMs, diagnostics.bitRate);
     return true;
@@ -265,6 +267,7 @@ void clDecoder_FFmpeg::FindEnd()
     const int64_t end = statedEnd_ ? statedEnd_->Offset - statedEnd_->HiddenBytes
                                    : fileSize_ - TagAPEv2(input_).TrailingTagSize();
     setup_.End = end < fileSize_ ? end : 0;
+    setup_.LengthWithPausesMs = LengthWithPauses(input_, end);
 }
 
 bool clDecoder_FFmpeg::PrepareToDecode()
@@ -275,6 +278,10 @@ bool clDecoder_FFmpeg::PrepareToDecode()
         WarnIfConcatenated(input_, statedEnd_->Offset, statedEnd_->Signature, report_);
     else if (statedEnd_ && !HasOnlyTagsAfter(input_, statedEnd_->Offset))
         WarnAudioAfterEnd(report_);
+    if (setup_.LengthWithPausesMs > 0)
+        ReportDamage(L"Warning: the pauses of this recording become silent, since FFmpeg can't decode their "
+                     L"background noise.",
+                     "Open");
     if (input_.IsOpen() && HasDamagedStructure())
         ReportDamage(L"Warning: the file is damaged, some of its audio may be missing.", "Open");
     return true;
@@ -289,6 +296,12 @@ bool clDecoder_FFmpeg::HasDamagedStructure()
         return HasDamagedClusters(setup_.Source, !hasFilm);
     return HasDamagedFrames(input_, end) || HasDamagedASFPackets(input_) || HasDamagedRealPackets(input_) ||
            (!hasFilm && HasDamagedTransportPackets(input_, end));
+}
+
+// ffmpeg reports each frame of a pause as an error. Real damage is found by HasDamagedFrames.
+static bool IsAboutPause(const XStr &line)
+{
+    return line.StartsWith(L"[amr") || line.StartsWith(L"Error while decoding stream");
 }
 
 bool clDecoder_FFmpeg::Decode(STQxAudioBlock &block)
@@ -317,7 +330,8 @@ try {
     const bool isDamaged = diagnostics.hasDamage && diagnostics.isLossless();
     if (block.Last || isDamaged)
         for (const XStr &line : diagnostics.complaints)
-            ReportDamage(L"FFmpeg: " + line, "DecodeBlock");
+            if (setup_.LengthWithPausesMs == 0 || !IsAboutPause(line))
+                ReportDamage(L"FFmpeg: " + line, "DecodeBlock");
     if (block.Last && diagnostics.changesFormat)
         WarnFormatChange();
     if (block.Last && diagnostics.complaints.IsEmpty() && LacksAudio())

@@ -40,6 +40,14 @@ XStrList FileArguments(const XStr &path, int64_t end)
             (part + L"file:" + path).c_str()};
 }
 
+// Fills the gaps before, between and after the decoded frames.
+XStr PauseFilter(const FFmpegProcess::Setup &setup)
+{
+    const auto startMs = static_cast<int64_t>(setup.StartSeconds * 1000);
+    return L"aresample=async=1:min_hard_comp=0.01:first_pts=0,apad=whole_dur=" +
+           XStr::FromInt64(std::max<int64_t>(setup.LengthWithPausesMs - startMs, 0)) + L"ms,";
+}
+
 XStrList MakeArguments(const FFmpegProcess::Setup &setup, const XStrList &input)
 {
     // -err_detect crccheck is needed for ffmpeg to check the checksums in the file.
@@ -51,7 +59,12 @@ XStrList MakeArguments(const FFmpegProcess::Setup &setup, const XStrList &input)
     arguments.Append(input);
     // ffmpeg converts the audio to the format of its start, without a message. But it builds its filters anew
     // whenever the format changes, so these describe the first frame of each format.
-    arguments.Append({L"-af", L"asplit[a],aselect=eq(n\\,0),ashowinfo,anullsink;[a]anull"});
+    XStr filters = L"asplit[a],aselect=eq(n\\,0),ashowinfo,anullsink;[a]anull";
+    if (setup.LengthWithPausesMs > 0) {
+        filters = PauseFilter(setup) + filters;
+        arguments.Append({L"-max_error_rate", L"1"});   // a recording may have more pauses than speech
+    }
+    arguments.Append({L"-af", filters.c_str()});
     if (!setup.SampleCodec.IsEmpty())
         arguments.Append({L"-c:a", setup.SampleCodec.c_str()});
     // -flush_packets 0 avoids a separate write for each packet, which may have as few as 40 samples.

@@ -15,7 +15,8 @@ public:
         XStr Source;
         int64_t End = 0;   // offset in the file after which ffmpeg reads nothing; 0: the end of the file
         double StartSeconds = 0;
-        XStr SampleCodec;   // empty: 16 bits
+        int64_t LengthWithPausesMs = 0;   // if not 0, silence replaces frames that ffmpeg can't decode
+        XStr SampleCodec;                 // empty: 16 bits
         int QuitDescriptor = -1;
         // Prevents ffmpeg from decoding far ahead, so that it reports damage only near the audio that is
         // read. That is slower.

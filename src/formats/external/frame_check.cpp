@@ -77,25 +77,27 @@ size_t SizeOfWideAMR(Bytes bytes)
 
 struct Format {
     size_t (*SizeOf)(Bytes frame) = nullptr;
-    int64_t Start = 0;   // of the first frame
+    int64_t Start = 0;        // of the first frame
+    int FirstPauseType = 0;   // of AMR: frames of this type and of higher ones have no speech
 };
 
 Format IdentifyFormat(Bytes start)
 {
     constexpr std::string_view narrow = "#!AMR\n", wide = "#!AMR-WB\n";
     if (AsText(start).starts_with(wide))
-        return {SizeOfWideAMR, std::ssize(wide)};
+        return {SizeOfWideAMR, std::ssize(wide), 9};
     if (AsText(start).starts_with(narrow))
-        return {SizeOfNarrowAMR, std::ssize(narrow)};
+        return {SizeOfNarrowAMR, std::ssize(narrow), 8};
     for (const auto sizeOf : {SizeOfAC3, SizeOfDTS})
         if (sizeOf(start) > 0)
             return {sizeOf};
     return {};
 }
 
-}   // namespace
-
-bool HasDamagedFrames(XMediaFile &file, int64_t end)
+// Passes the frames to a function until it returns false. Returns false if there is anything else before the
+// end.
+template <class Function>
+bool VisitFrames(XMediaFile &file, int64_t end, const Function &visit)
 {
     BufferedFile input(file);
     std::array<uint8_t, HeaderSize> header = {};
@@ -107,13 +109,38 @@ bool HasDamagedFrames(XMediaFile &file, int64_t end)
     const auto start = static_cast<int64_t>(id3parser::tagSize(read(0)));
     const Format format = IdentifyFormat(read(start));
     if (!format.SizeOf)
-        return false;
+        return true;
     int64_t position = start + format.Start;
     while (position < end) {
-        const size_t size = format.SizeOf(read(position));
+        const Bytes frame = read(position);
+        const size_t size = format.SizeOf(frame);
         if (size == 0)
+            return false;
+        if (!visit(format, frame))
             return true;
         position += static_cast<int64_t>(size);
     }
-    return position > end;
+    return position <= end;
+}
+
+}   // namespace
+
+bool HasDamagedFrames(XMediaFile &file, int64_t end)
+{
+    return !VisitFrames(file, end, [](const Format &, Bytes) { return true; });
+}
+
+int64_t LengthWithPauses(XMediaFile &file, int64_t end)
+{
+    constexpr int64_t frameMs = 20;
+    int64_t length = 0;
+    bool hasPauses = false;
+    // Damage is reported by the function above.
+    (void)VisitFrames(file, end, [&](const Format &format, Bytes frame) {
+        const bool isAMR = format.FirstPauseType > 0;
+        length += frameMs;
+        hasPauses = hasPauses || (isAMR && (frame[0] >> 3 & 15) >= format.FirstPauseType);
+        return isAMR;
+    });
+    return hasPauses ? length : 0;
 }

@@ -406,6 +406,31 @@ TEST(FFmpegDecoder, NoticesMissingFrames)
     }
 }
 
+// ffmpeg decodes no frame of a pause, so that the words would run together.
+TEST(FFmpegDecoder, KeepsThePausesOfVoiceRecordings)
+{
+    ModuleFolder folder;
+    folder.Run(R"--(/usr/bin/python3 -c "
+import random
+random.seed(1)
+speech = lambda size, type: bytes([type << 3 | 4]) + random.randbytes(size)
+pause = lambda size, type: (bytes([type << 3 | 4]) + bytes(size) + b'\x7C' * 7) * 25
+for name, head, sizes, types in ('a.amr', b'#!AMR\n', (31, 5), (7, 8)), ('a.awb', b'#!AMR-WB\n', (17, 5), (0, 9)):
+    words = b''.join(speech(sizes[0], types[0]) for _ in range(50))
+    open(name, 'wb').write(head + words + pause(sizes[1], types[1]) + words + pause(sizes[1], types[1]))")--");
+    for (const auto &[file, rate] : {std::pair("a.amr", 8000), std::pair("a.awb", 16000)}) {
+        const XMem audio = folder.Decode(file);
+        ASSERT_EQ(audio.size(), 10 * 2 * rate) << file;
+        const auto isSilent = [&](int second) {
+            const auto start = audio.begin() + second * 2 * rate;
+            return std::all_of(start, start + 2 * rate, [](uint8_t byte) { return byte == 0; });
+        };
+        for (int second = 0; second < 10; ++second)
+            EXPECT_EQ(isSilent(second), second % 5 > 0) << file << " " << second;
+        EXPECT_THAT(folder.TakeInformation(), testing::AllOf(HasSubstr("pauses"), Not(HasSubstr("FFmpeg:"))));
+    }
+}
+
 TEST(FFmpegDecoder, LeavesOutWhatFollowsTheAudio)
 {
     ModuleFolder folder;
