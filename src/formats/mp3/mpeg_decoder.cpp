@@ -1,6 +1,8 @@
 #include "formats/mp3/mpeg_decoder.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <new>
 
 static mpg123_ssize_t ReadInput(void *input, void *buffer, size_t count)
 {
@@ -26,7 +28,9 @@ bool MPEGDecoder::Open(MPEGInput *input)
     input_ = input;
     nextAudio_ = 0;
     rate_ = 0;
-    atEnd_ = damaged_ = otherData_ = false;
+    atEnd_ = damaged_ = otherData_ = changesRate_ = false;
+    resampler_.reset();
+    resampled_.clear();
     handle_.reset(mpg123_new(nullptr, nullptr));
     mpg123_handle *const handle = handle_.get();
     return handle &&
@@ -40,12 +44,25 @@ bool MPEGDecoder::Open(MPEGInput *input)
                   : mpg123_open_feed(handle) == MPG123_OK);
 }
 
+// From then on, the library mixes other numbers of channels. It would also resample, but audibly distorts.
 bool MPEGDecoder::TakeFormat()
 {
+    constexpr long allRates = 0;
     int encoding;
-    return mpg123_getformat(handle_.get(), &rate_, &channels_, &encoding) == MPG123_OK &&
-           mpg123_format_none(handle_.get()) == MPG123_OK &&
-           mpg123_format(handle_.get(), rate_, channels_, encoding) == MPG123_OK;
+    if (mpg123_getformat(handle_.get(), &rate_, &channels_, &encoding) != MPG123_OK)
+        return false;
+    streamRate_ = rate_;
+    return mpg123_format_none(handle_.get()) == MPG123_OK &&
+           mpg123_format2(handle_.get(), allRates, channels_, encoding) == MPG123_OK;
+}
+
+// Returns whether the sample rate of the stream has changed.
+bool MPEGDecoder::TakeRate()
+{
+    int channels, encoding;
+    const long old = streamRate_;
+    return mpg123_getformat(handle_.get(), &streamRate_, &channels, &encoding) == MPG123_OK &&
+           streamRate_ != old;
 }
 
 bool MPEGDecoder::Feed(std::span<const uint8_t> bytes)
@@ -56,6 +73,51 @@ bool MPEGDecoder::Feed(std::span<const uint8_t> bytes)
 size_t MPEGDecoder::Read(float *samples, size_t count)
 {
     size_t filled = 0;
+    if (!resampler_) {
+        filled = ReadStream(samples, count);
+        if (!changesRate_)
+            return filled;
+        StartResampler();
+    }
+    return filled + ReadResampled(samples + filled, count - filled);
+}
+
+void MPEGDecoder::StartResampler()
+{
+    streamFormat_ = XWaveFormat(static_cast<uint16_t>(channels_), static_cast<uint32_t>(streamRate_), 32);
+    streamFormat_.SetFormatTag(FormatTag::Float);
+    (void)resampler_.emplace().Begin(streamFormat_, Rate());   // supports all rates of MPEG audio
+}
+
+size_t MPEGDecoder::ReadResampled(float *samples, size_t count)
+{
+    std::vector<float> input(1 << 15);
+    for (bool hasMore = true; hasMore && resampled_.size() < count && !atEnd_;) {
+        const size_t read = ReadStream(input.data(), input.size());
+        const XAudioBlock block(input.data(), static_cast<uint32_t>(read * sizeof(float)), streamFormat_,
+                                true);
+        if (!resampler_->Process(block, atEnd_ || changesRate_))
+            throw std::bad_alloc();
+        const XAudioBlock &output = resampler_->OutputBlock();
+        const auto *const first = reinterpret_cast<const float *>(output.Data());
+        resampled_.insert(resampled_.end(), first, first + output.Used / sizeof(float));
+        if (changesRate_)
+            StartResampler();
+        else
+            hasMore = read == input.size();
+    }
+    const auto end = resampled_.begin() + static_cast<std::ptrdiff_t>(std::min(count, resampled_.size()));
+    std::copy(resampled_.begin(), end, samples);
+    const auto returned = static_cast<size_t>(end - resampled_.begin());
+    resampled_.erase(resampled_.begin(), end);
+    return returned;
+}
+
+// Reads samples at the rate of the stream, until that changes.
+size_t MPEGDecoder::ReadStream(float *samples, size_t count)
+{
+    size_t filled = 0;
+    changesRate_ = false;
     for (off_t lastError = -1; filled < count;) {
         size_t bytes = 0;
         const int result =
@@ -65,7 +127,8 @@ size_t MPEGDecoder::Read(float *samples, size_t count)
         if (result == MPG123_OK)
             continue;
         if (result == MPG123_NEW_FORMAT) {
-            if (!HasFormat() && !TakeFormat())
+            changesRate_ = HasFormat() && TakeRate();
+            if (changesRate_ || (!HasFormat() && !TakeFormat()))
                 break;
             continue;
         }
@@ -96,6 +159,9 @@ bool MPEGDecoder::HasMoreAudio()
 bool MPEGDecoder::Seek(int64_t frame)
 {
     atEnd_ = false;
+    resampled_.clear();
+    if (resampler_)
+        StartResampler();
     return mpg123_seek(handle_.get(), frame, SEEK_SET) == frame;
 }
 

@@ -1,8 +1,11 @@
 #pragma once
 
+#include "audio/resampling/resampler.h"
 #include "formats/mp3/input.h"
 
 #include <memory>
+#include <optional>
+#include <vector>
 
 #include <mpg123.h>
 
@@ -23,7 +26,7 @@ public:
     // Reads at most count samples. Returns fewer at the end, or when more data must be fed. Skips damaged
     // frames.
     size_t Read(float *samples, size_t count);
-    bool IsAtEnd() const { return atEnd_; }
+    bool IsAtEnd() const { return atEnd_ && resampled_.empty(); }
     // Whether other data was found so far. That is damage only if audio follows it.
     bool FoundOtherData() const { return otherData_; }
     bool WasDamaged() const { return damaged_; }
@@ -36,6 +39,10 @@ private:
     };
 
     bool TakeFormat();
+    bool TakeRate();
+    size_t ReadStream(float *samples, size_t count);
+    void StartResampler();
+    size_t ReadResampled(float *samples, size_t count);
     bool HasMoreAudio();
 
     std::unique_ptr<mpg123_handle, Deleter> handle_;
@@ -43,6 +50,11 @@ private:
     int64_t nextAudio_ = 0;   // position of the next audio in the input; -1: there is none
     long rate_ = 0;
     int channels_ = 0;
+    long streamRate_ = 0;                       // of the samples that ReadStream returns next
+    bool changesRate_ = false;                  // the last call of ReadStream ended where that rate changes
+    std::optional<XAudioFreqConv> resampler_;   // used since the rate has changed for the first time
+    XWaveFormat streamFormat_;                  // of its input
+    std::vector<float> resampled_;              // samples that Read has not returned yet
     bool atEnd_ = false;
     bool damaged_ = false;
     bool otherData_ = false;

@@ -112,6 +112,23 @@ TEST(MP3Decoder, KeepsTheInitialFormat)
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("the channels change within this file"));
 }
 
+TEST(MP3Decoder, ResamplesWithoutDistortion)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "for rate in 44100 48000 44100; do sox -n -r $rate -c 2 -b 16 in.wav synth 3 sine 6000 vol 0.5;"
+        "lame --quiet -b 192 in.wav - >>joined.mp3; done");
+    folder.Convert("joined.mp3", "out.wav", L"Wave");
+    const std::string rest = folder.Run("sox out.wav -n trim 4 1 bandreject 6000 200h bandreject 6000 200h "
+                                        "stat 2>&1 | awk '/RMS.*amplitude/ {print $3}'");
+    EXPECT_LT(std::stod(rest), 0.01);
+    const XMem audio = folder.Decode("joined.mp3");
+    EXPECT_NEAR(static_cast<double>(audio.size()) / 4, 9 * 44100, 6000);
+    EXPECT_TRUE(folder.Decode("joined.mp3", 0, -1, 44100) == XMem(audio.begin() + 4 * 44100, audio.end()));
+    EXPECT_NEAR(static_cast<double>(folder.Decode("joined.mp3", 0, -1, 5 * 44100).size()) / 4, 4 * 44100,
+                20000);
+}
+
 // The audio would have half of its speed if the left-over frame decided.
 TEST(MP3Decoder, TakesTheFormatFromTheDecodedFrames)
 {
