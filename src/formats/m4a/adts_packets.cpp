@@ -140,8 +140,10 @@ bool ADTSPackets::Next(XMem &packet)
     const auto first = buffer_.begin() + static_cast<std::ptrdiff_t>(used_);
     if (isPacket) {
         const int format = (first[2] & 0x3D) << 8 | (first[3] & 0xC0);
-        changesFormat_ |= format != format_.value_or(format);
-        format_ = format;
+        // If only one packet differs, its header is damaged.
+        changesFormat_ |= format == lastFormat_ && format != firstFormat_;
+        lastFormat_ = format;
+        firstFormat_ = firstFormat_.value_or(format);
     }
     packet.assign(first, first + static_cast<std::ptrdiff_t>(size));
     used_ += size;

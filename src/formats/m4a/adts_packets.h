@@ -45,5 +45,6 @@ private:
     bool lacksStart_ = false;
     bool isTruncated_ = false;
     bool changesFormat_ = false;
-    std::optional<int> format_;   // the bits of the header that state it
+    // The bits of the header that state the format, of the first packet and of the last one.
+    std::optional<int> firstFormat_, lastFormat_;
 };

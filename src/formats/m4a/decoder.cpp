@@ -82,7 +82,7 @@ bool clDecoder_M4A::Open(STDecoderOpenRequest &request)
 {
     wantsOnlyTags_ = request.Flags == STDecoderOpenRequest::IDTags;
     const bool isOpen = clLossyDecoder::Open(request);
-    if (!IsDelegated())
+    if (!IsDelegated() || isRaw_)
         return isOpen;
     // The other module decodes the audio, but can't read the tags of MP4 files.
     if (request.Flags & STDecoderOpenRequest::IDTags)
@@ -328,8 +328,8 @@ bool clDecoder_M4A::OpenRawAAC()
         WarnMissingStart();
     if (WillDecode() && packets->IsTruncated())
         WarnTruncated();
-    if (WillDecode() && packets->ChangesFormat())
-        WarnFormatChange();
+    if (WillDecode() && packets->ChangesFormat())   // FFmpeg converts all of it to the format of its start
+        return DelegateTo(L"abc.mka");
     return BeginRawAAC(std::move(packets), {}, count);
 }
 

@@ -160,16 +160,21 @@ TEST(AACFiles, FollowTheDecoderOptions)
 }
 
 // The right channel of such recordings was lost without a word.
-TEST(AACFiles, TellThatTheirFormatChanges)
+TEST(AACFiles, KeepTheFormatOfTheirStart)
 {
     ModuleFolder folder;
     folder.Run(
         "for channels in 1 2; do ffmpeg -v error -f lavfi -i sine -t 1 -ac $channels $channels.aac; done;"
-        "cat 1.aac 2.aac > changing.aac; cat 2.aac 2.aac > equal.aac");
-    for (const std::string file : {"changing.aac", "equal.aac"}) {
-        folder.Convert(file, "out.wav", L"Wave");
+        "ffmpeg -v error -i 2.aac -ar 48000 48.aac; cat 2.aac 2.aac > equal.aac;"
+        "cat 1.aac 2.aac > channels.aac; cat 2.aac 48.aac > rate.aac");
+    NTag title;
+    title.Add(L"Title", L"Song");
+    for (const std::string file : {"channels.aac", "rate.aac", "equal.aac"}) {
+        EXPECT_TRUE(folder.WriteTags(file, title) && folder.Convert(file, "out.wav", L"Wave")) << file;
+        EXPECT_NEAR(std::stod(folder.Run("soxi -D out.wav")), 2, 0.15) << file;
+        EXPECT_EQ(folder.ReadTags("out.wav").GetValue(L"Title"), L"Song") << file;
         const std::string information = folder.TakeInformation();
-        EXPECT_EQ(information.find("channels change") != information.npos, file == "changing.aac")
+        EXPECT_EQ(information.find("channels change") != information.npos, file != "equal.aac")
             << information;
     }
 }
