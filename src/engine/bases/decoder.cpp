@@ -464,6 +464,11 @@ void clDecoder::WarnMissingStart() const
     ReportDamage(StartIsMissing, "Open");
 }
 
+void clDecoder::WarnMissingAudio() const
+{
+    ReportDamage(L"Warning: the file holds less audio than it says, some of it is missing.", "DecodeBlock");
+}
+
 void clDecoder::WarnFormatChange() const
 {
     ReportDamage(

@@ -116,6 +116,8 @@ protected:
     // For a truncated file, whose remaining audio is decoded.
     void WarnTruncated() const;
     void WarnMissingStart() const;
+    // For a file whose time stamps leave a gap, or end after the audio.
+    void WarnMissingAudio() const;
     // For a file that has several sample rates, or several numbers of channels.
     void WarnFormatChange() const;
     // Adds "Sample Count", "Gapless", "ID Tag" and "Contains", if the format lists them and has not added

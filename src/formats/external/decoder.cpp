@@ -335,8 +335,7 @@ try {
     if (block.Last && diagnostics.changesFormat)
         WarnFormatChange();
     if (block.Last && diagnostics.complaints.IsEmpty() && LacksAudio())
-        ReportDamage(L"Warning: the file holds less audio than it says, some of it is missing.",
-                     "DecodeBlock");
+        WarnMissingAudio();
     return !isDamaged || Fail(L"Error cannot decode data, audio file corrupt?", "DecodeBlock");
 } catch (const KL::user_abort &) {
     return false;
@@ -365,7 +364,8 @@ bool clDecoder_FFmpeg::LacksAudio()
         const int64_t frames = CountMLPFrames(input_, setup_.End ? setup_.End : fileSize_, rate);
         return static_cast<int64_t>(process_->FramesRead()) + tolerance < frames;
     }
-    if (TagKindOf(setup_.Source) != TagKind::Matroska || setup_.StartSeconds > 0 ||
+    const bool isTransport = GetFileExtension(setup_.Source).Equals(L".ts", true);
+    if ((!isTransport && TagKindOf(setup_.Source) != TagKind::Matroska) || setup_.StartSeconds > 0 ||
         diagnostics.isDurationEstimated || diagnostics.hasFilm() || diagnostics.hasFurtherAudio())
         return false;
     // Time stamps are rounded. The first packet of a lossy codec may only prepare the decoder; those of
@@ -374,6 +374,12 @@ bool clDecoder_FFmpeg::LacksAudio()
     const int64_t toleranceMs =
         diagnostics.isLossless() ? losslessMs : lossyMs + firstPacketFrames * 1000 / rate;
     const auto decodedMs = static_cast<int64_t>(process_->FramesRead()) * 1000 / rate;
+    if (isTransport) {
+        // The clock of a broadcast runs on between two recordings that were joined.
+        constexpr int64_t maxPauseMs = 600'000;
+        const int64_t missingMs = diagnostics.durationMs - decodedMs;
+        return missingMs > toleranceMs && missingMs < maxPauseMs;
+    }
     // A negative start is the delay of the encoder, which is left out.
     return decodedMs + toleranceMs < diagnostics.durationMs - std::abs(diagnostics.startMs);
 }

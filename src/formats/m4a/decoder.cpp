@@ -209,6 +209,7 @@ bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
         return true;
     }
     SetAACFormat(L"CodecOptions\\M4aDecodeTo");
+    WarnIfPausing(track, packets_->PacketFrames());
     const auto decoded = static_cast<int64_t>(count) * packets_->PacketFrames();
     const uint32_t rate = stream_.Format->nSamplesPerSec;
     auto ranges = file_.EditedRanges(track, rate);
@@ -217,6 +218,16 @@ bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
     SetParts(ranges, decoded);
     stream_.BitRate = track.AverageBitRate();
     return true;
+}
+
+// Recorders may leave out pauses, so that only the time stamps show them. The output is shorter then. Clocks
+// of recorders and rounding cause smaller differences.
+void clDecoder_M4A::WarnIfPausing(const mp4track &track, int64_t packetFrames)
+{
+    constexpr int64_t minPauseMs = 100;
+    const int64_t maxMs = packetFrames * 1000 / stream_.Format->nSamplesPerSec + minPauseMs;
+    if (WillDecode() && track.HasLongerSample(static_cast<uint64_t>(maxMs) * track.TimeScale / 1000))
+        WarnMissingAudio();
 }
 
 void clDecoder_M4A::SetAACFormat(const wchar_t *bitsSetting)
@@ -269,6 +280,7 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
     const auto total = static_cast<int64_t>(
         std::min(ConvertTime(track.Duration, track.TimeScale, format.SampleRate), count * maxPacketFrames));
     track_ = losslessTrack_ = &track;
+    WarnIfPausing(track, static_cast<int64_t>(maxPacketFrames));
     SetParts(file_.EditedRanges(track, format.SampleRate), total);
     const Part &last = parts_.back();
     stream_.AreFramesEstimated = last.Start + last.Frames + 1 >= total;   // the stated times may be rounded

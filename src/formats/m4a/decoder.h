@@ -41,6 +41,7 @@ private:
     bool OpenRawAAC();
     bool BeginRawAAC(std::unique_ptr<PacketSource> packets, const XMem &configuration, uint64_t count);
     bool BeginPackets(std::unique_ptr<PacketSource> packets, FrameCodec codec, const XMem &configuration);
+    void WarnIfPausing(const lib4pm::mp4track &track, int64_t packetFrames);
     void SetAACFormat(const wchar_t *bitsSetting);
     void SetParts(const std::vector<std::pair<uint64_t, uint64_t>> &ranges, int64_t decodedFrames);
     void MoveTo(size_t part, int64_t frame);

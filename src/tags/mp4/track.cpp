@@ -62,6 +62,13 @@ std::pair<uint64_t, uint64_t> mp4track::SampleForTime(uint64_t time) const
     return {entry.FirstSample + elapsed / entry.Duration, elapsed % entry.Duration};
 }
 
+bool mp4track::HasLongerSample(uint64_t time) const
+{
+    return std::ranges::any_of(times_, [&](const TimeEntry &entry) {
+        return entry.Duration > time && entry.FirstSample + 1 < SampleCount;
+    });
+}
+
 SampleInfo mp4track::GetSampleInfo(uint64_t sample) const
 {
     SampleInfo info{.Offset = SampleOffset(sample), .Size = SampleSize(sample)};

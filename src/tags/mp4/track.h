@@ -74,6 +74,8 @@ public:
     // Returns the sample that plays at this time, and the offset of the time within it.
     std::pair<uint64_t, uint64_t> SampleForTime(uint64_t time) const;
     uint64_t EndTime() const;
+    // Whether a sample other than the last one plays for longer than this time.
+    bool HasLongerSample(uint64_t time) const;
     SampleInfo GetSampleInfo(uint64_t sample) const;
     // Returns the last sample up to this one at which decoding can start.
     uint64_t SyncSampleBefore(uint64_t sample) const;

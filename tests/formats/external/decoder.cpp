@@ -392,6 +392,8 @@ TEST(FFmpegDecoder, NoticesMissingFrames)
     folder.Run("cat a.ts a.ts >joined.ts");
     EXPECT_EQ(folder.Decode("joined.ts").size(), 2 * folder.Decode("a.ts").size());
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+    folder.Run("ffmpeg -v error -i a.ts -c copy -bsf:a \"noise=drop='between(pts*tb,3,4)'\" pause.ts");
+    EXPECT_THAT(convert("copy.ts", folder.Read("pause.ts")), HasSubstr("less audio than it says"));
     for (const std::string type : {"ac3", "eac3", "dts", "ts", "rm", "voc", "amr"}) {
         const XMem whole = folder.Read("a." + type);
         const auto middle = std::ssize(whole) / 2;

@@ -179,6 +179,21 @@ TEST(AACFiles, KeepTheFormatOfTheirStart)
     }
 }
 
+TEST(AACFiles, TellThatTheirPausesAreLeftOut)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 44100 -c 2 in.wav synth 5 pinknoise; for codec in aac alac; do "
+        "ffmpeg -v error -i in.wav -c:a $codec whole-$codec.m4a; ffmpeg -v error -i whole-$codec.m4a -c copy "
+        "-bsf:a \"noise=drop='between(pts*tb,2,3)'\" pause-$codec.m4a; done");
+    for (const std::string codec : {"aac", "alac"}) {
+        EXPECT_TRUE(folder.Convert("whole-" + codec + ".m4a", "out.wav", L"Wave"));
+        EXPECT_EQ(folder.TakeInformation(), "") << codec;
+        EXPECT_TRUE(folder.Convert("pause-" + codec + ".m4a", "out.wav", L"Wave"));
+        EXPECT_THAT(folder.TakeInformation(), testing::HasSubstr("less audio than it says")) << codec;
+    }
+}
+
 // A damaged packet stops the conversion or, if the user ignores errors, is replaced by silence.
 TEST(AACFiles, KeepTheirLengthWhenDamaged)
 {
