@@ -415,8 +415,8 @@ size_t ExistingFilesModel::incompleteCount() const
 
 size_t ExistingFilesModel::outdatedCount() const
 {
-    return static_cast<size_t>(
-        std::ranges::count_if(rows_, [this](const Row &row) { return isOutdated(row); }));
+    return static_cast<size_t>(std::ranges::count_if(
+        rows_, [this](const Row &row) { return isOutdated(row) && !mayBeIncomplete(row); }));
 }
 
 size_t ExistingFilesModel::unlistedCount() const
