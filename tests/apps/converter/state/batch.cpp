@@ -469,6 +469,15 @@ TEST_F(BatchFolderTree, ShowsChangesOnTheDisk)
     }
     EXPECT_EQ(tree.stateOf(music), SubSelected);
 
+    // A click must not undo what was chosen one by one, also beside the folder's own files.
+    tree.setState(music, NonRecursive);
+    tree.setState(found, Recursive);
+    bool isAsked = false;
+    QObject::connect(&tree, &FolderTreeModel::partialStateClicked, &tree, [&] { isAsked = true; });
+    tree.cycleState(music);
+    EXPECT_TRUE(isAsked);
+    EXPECT_EQ(tree.stateOf(found), Recursive);
+
     home.Run("cd Music && mkdir a c e && rmdir d");
     tree.refresh(music);
     EXPECT_TRUE(waitUntil([&] { return column(tree, 0, music) == "a b c e"; }));

@@ -117,10 +117,12 @@ void FolderTreeModel::setState(const QModelIndex &index, FolderState state)
 
 void FolderTreeModel::cycleState(const QModelIndex &index)
 {
-    const FolderState state = stateOf(index);
-    if (state == FolderState::SubSelected || state == FolderState::IndivSelected)
-        return Q_EMIT partialStateClicked(index);
     const Node &node = nodeOf(index);
+    const FolderState state = stateOf(index);
+    if (state == FolderState::SubSelected || std::ranges::any_of(foldersOf(node), [this](const XStr &folder) {
+            return session_.selection().hasChoicesBelow(folder);
+        }))
+        return Q_EMIT partialStateClicked(index);
     // Without subfolders, one click leaves the folder out.
     const bool hasSubfolders = node.isListed ? !node.children.empty() : !node.isLeaf;
     setState(index, state == FolderState::Unchecked                    ? FolderState::Recursive

@@ -98,6 +98,12 @@ bool BatchSelection::checksNewFolders(std::wstring_view folder) const
     return mark == Mark::Recursive || mark == Mark::SubfoldersOnly;
 }
 
+bool BatchSelection::hasChoicesBelow(std::wstring_view folder) const
+{
+    const auto [first, end] = marksBelow(folder);
+    return first != end;
+}
+
 void BatchSelection::setMark(const std::wstring &path, Mark mark)
 {
     marks_.erase(path);

@@ -33,6 +33,7 @@ public:
     bool isFileChecked(std::wstring_view file) const;
     bool checksNewFiles(std::wstring_view folder) const;   // that are added to the folder itself
     bool checksNewFolders(std::wstring_view folder) const;
+    bool hasChoicesBelow(std::wstring_view folder) const;   // files or subfolders that were marked one by one
 
     // The state must be Recursive, NonRecursive or Unchecked. Removes the marks of everything below the
     // folder.
