@@ -243,7 +243,7 @@ private:
         for (const Lost &old : outputs) {
             const auto found = replacing.find(old.Path);
             const XStr &album = old.Contents.Texts[0];
-            if (found == replacing.end() || balance[album] > 0)
+            if (found == replacing.end() || album.IsEmpty() || balance[album] > 0)
                 continue;
             ZKTCheckFileNamesEntry &entry = *found->second;
             if (ReadSong(sources_[entry.userData], encoders_[entry.encoder]).Texts[0] != album)

@@ -1221,6 +1221,28 @@ TEST_F(Conversion, ReplacesAnOldFileWhoseNameAnotherSongShares)
     EXPECT_EQ(convert(), "Demo.mp3\nSong (2).mp3\n");
 }
 
+TEST_F(Conversion, ReplacesTheFilesOfSongsThatWereRenamedAndTaggedSince)
+{
+    files.Run("rm in/*; for i in 1 2 3; do sox -n in/$i.flac synth 40 sine 50-${i}000; done");
+    ZKTMultiEncEntry output;
+    output.encoder = L"mp3 (Lame)";
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    const auto convert = [&](std::initializer_list<const char *> names) {
+        std::vector<SourceToConvert> sources;
+        for (const std::string name : names)
+            sources.push_back({QXConvertSource::withURL(PathOf("in/" + name + ".flac"))});
+        ZKTCheckFilenamesState state = CheckFileNames(sources, {output});
+        state.replacesFormerFiles = true;
+        EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
+        return files.Run("ls out | tr '\\n' ' '");
+    };
+    EXPECT_EQ(convert({"1", "2", "3"}), "1.mp3 2.mp3 3.mp3 ");
+    // Many programs write a new file when they change the tags.
+    files.Run("cd in; cp 1.flac One.flac; rm 1.flac 2.flac; "
+              "metaflac --set-tag=ALBUM=New --set-tag=TITLE=One --set-tag=TRACKNUMBER=1 One.flac");
+    EXPECT_EQ(convert({"One", "3"}), "2.mp3 3.mp3 One.mp3 ");
+}
+
 TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
 {
     files.Run(
