@@ -256,8 +256,8 @@ private:
     void Compare()
     {
         RemoveCandidates([](const Song &song, const Song &existing, bool hasSameName) {
-            return hasSameName ? !song.IsSameSong(existing)
-                               : !song.HasSameLength(existing) || !song.HasSameAudioThroughout(existing);
+            return !(hasSameName && song.IsSameSong(existing)) &&
+                   (!song.HasSameLength(existing) || !song.HasSameAudioThroughout(existing));
         });
         for (const auto &[entry, path, state] : std::exchange(candidates_, {}))
             if (entry->formerFile.IsEmpty() && taken_.insert(path).second) {

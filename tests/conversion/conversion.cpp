@@ -1241,6 +1241,11 @@ TEST_F(Conversion, ReplacesTheFilesOfSongsThatWereRenamedAndTaggedSince)
     files.Run("cd in; cp 1.flac One.flac; rm 1.flac 2.flac; "
               "metaflac --set-tag=ALBUM=New --set-tag=TITLE=One --set-tag=TRACKNUMBER=1 One.flac");
     EXPECT_EQ(convert({"One", "3"}), "2.mp3 3.mp3 One.mp3 ");
+
+    // The format has changed, too.
+    files.Run("metaflac --remove-tag=ALBUM --set-tag=ALBUM=Newer in/One.flac");
+    output.encoder = L"Wave";
+    EXPECT_EQ(convert({"One", "3"}), "2.mp3 3.wav One.wav ");
 }
 
 TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
