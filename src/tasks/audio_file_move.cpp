@@ -57,7 +57,7 @@ void MovePicture(const XStr &source, const XStr &target, const XListElementValue
 // format.
 void MoveLyrics(const XStr &source, const XStr &target, const STNStdReport &report)
 {
-    const XStr name = RemoveFileExtension(source), extension = FileExists(name + L".LRC") ? L".LRC" : L".lrc",
+    const XStr name = RemoveFileExtension(source), extension = FileExists(name + L".lrc") ? L".lrc" : L".LRC",
                lyrics = name + extension, path = RemoveFileExtension(target) + extension;
     if (!FileExists(lyrics))
         return;

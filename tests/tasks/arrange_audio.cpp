@@ -180,10 +180,11 @@ TEST_F(ArrangeAudio, ChangesTheCaseOfFileNames)
     if (!disk.IsMounted())
         GTEST_SKIP() << "It can't be mounted.";
     const std::string root = PathToOS(disk / "");
-    folder_.Run("cp song " + root + "song.flac; touch " + root + "song.jpg");
+    folder_.Run("cp song " + root + "song.flac; touch " + root + "song.jpg " + root + "song.lrc");
     EXPECT_EQ(folder_.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -outfile=x.IGNORE "
                                          "'-convert_to=[Arrange Audio]' -naming=Song -extablumart -infile=" +
                           root + "song.flac -root=" + root),
               "");
-    EXPECT_EQ(folder_.Run("ls " + root + "; cmp song " + root + "Song.flac"), "Song.flac\nSong.jpg\n");
+    EXPECT_EQ(folder_.Run("ls " + root + "; cmp song " + root + "Song.flac"),
+              "Song.flac\nSong.jpg\nSong.lrc\n");
 }
