@@ -96,6 +96,8 @@ constexpr Name CountsFromEnd = L"CountsFromEnd";   // flag of live effects that 
 // Flag of effects and tasks that move the audio or may do so, even if its length stays the same. Markers and
 // cue sheets of the source are then dropped. Effects are asked after BeginConversion, tasks before it.
 constexpr Name MovesAudio = L"MovesAudio";
+// Flag of an effect that moves the audio by less than half a second. Chapters and lyrics still fit then.
+constexpr Name MovesAudioSlightly = L"MovesAudioSlightly";
 // Flag of live effects whose output has a length that is known only after the last block.
 constexpr Name HasUnknownLength = L"HasUnknownLength";
 constexpr Name RunsLast = L"RunsLast";   // flag: is moved to the end of the chain

@@ -10,6 +10,8 @@ bool CuttingEffect::Get(std::wstring_view name, STModuleValue &value)
         return hasCut_;
     if (name == Property::MovesAudio)
         return start_ > 0;
+    if (name == Property::MovesAudioSlightly)
+        return start_ < input_.MSToBytes(500);
     if (name != Property::CountsFromEnd)
         return BlockEffect::Get(name, value);
     const XListElementValue options(value.Text1);

@@ -66,6 +66,7 @@ bool clDSP_TrimSilence::Process(RenderedAudio &audio, const XListElementValue &o
     if (!options.Contains(L"nobegin")) {
         const int64_t start = chooseCut(false), kept = audio.Frames() - start;
         movesAudio_ = start > 0;
+        movesSlightly_ = start < audio.FramesIn(500);
         audio.Copy(start, 0, kept);
         audio.Truncate(kept);
     }

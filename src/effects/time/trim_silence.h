@@ -9,9 +9,10 @@ class clDSP_TrimSilence : public FileEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::MovesAudio    ? movesAudio_
-               : name == Property::HasCutAudio ? hasCut_
-                                               : FileEffect::Get(name, value);
+        return name == Property::MovesAudio           ? movesAudio_
+               : name == Property::MovesAudioSlightly ? movesSlightly_
+               : name == Property::HasCutAudio        ? hasCut_
+                                                      : FileEffect::Get(name, value);
     }
 
 protected:
@@ -19,5 +20,6 @@ protected:
 
 private:
     bool movesAudio_ = false;
+    bool movesSlightly_ = false;
     bool hasCut_ = false;   // more than inaudible samples
 };

@@ -490,11 +490,16 @@ void clCoreConverterJob::DropMovedMarkers()
         tags.RemoveByName(L"cuesheet");
         missingContents_.Append({L"cue sheet"}, false);
     }
+    const bool movesTimes =
+        encoder_.Has(Property::MovesAudio) || std::ranges::any_of(effects_, [](const auto &effect) {
+            return effect->Module.Has(Property::MovesAudio) &&
+                   !effect->Module.Has(Property::MovesAudioSlightly);
+        });
     // If only the end was cut off, the chapters before it still fit.
-    const bool movesChapters = conversion_.MovesAudio || IsJoinList(options_.Source);
+    const bool movesChapters = movesTimes || IsJoinList(options_.Source);
     if (!keepsSheet && RemoveChapters(tags, movesChapters ? 0 : info.Lengthmsec))
         missingContents_.Append({L"chapters"}, false);
-    if (conversion_.MovesAudio && RemoveLyricsTimes(tags))
+    if (movesTimes && RemoveLyricsTimes(tags))
         missingContents_.Append({L"times of the lyrics"}, false);
     for (STInternalTag &element : tags.Tags) {
         const std::string_view chunk = AsText(element.Data);

@@ -206,10 +206,12 @@ TEST_F(ConversionSafety, DropsTimesInFieldsThatNoLongerFit)
     EXPECT_EQ(tags("out.flac"), moved);
     EXPECT_EQ(convert("[Length Split]", "-encoder=FLAC -length=1"), "chapters, times of the lyrics\n");
     EXPECT_EQ(tags("out-002.flac"), moved);
-    EXPECT_EQ(convert("FLAC", "'-dspeffect1=Trim=-end -lengthms=500'"), "");
-    EXPECT_EQ(tags("out.flac"),
-              "CHAPTER001=00:00:00.000|CHAPTER002=00:00:01.000|CHAPTER002NAME=Two|CHAPTER=5|"
-              "LYRICS=[Chorus] [00:01.00]|[00:01.50][00:01.90] One <00:01.70>two|");
+    for (const char *cut : {"-end -lengthms=500", "-lengthms=400"}) {
+        EXPECT_EQ(convert("FLAC", "'-dspeffect1=Trim=" + std::string(cut) + "'"), "") << cut;
+        EXPECT_EQ(tags("out.flac"),
+                  "CHAPTER001=00:00:00.000|CHAPTER002=00:00:01.000|CHAPTER002NAME=Two|CHAPTER=5|"
+                  "LYRICS=[Chorus] [00:01.00]|[00:01.50][00:01.90] One <00:01.70>two|");
+    }
 }
 
 // Its samples may only be copied.
