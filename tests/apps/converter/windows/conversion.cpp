@@ -600,6 +600,7 @@ TEST_F(ConverterWindow, AsksBeforeAnEarlierEffectChangesFurtherSongs)
         const char *question, *confirmation;
     } cases[] = {
         {L"Trim", L"-lengthms=100", "\"Trim\" will cut off a part of each song.", "Convert and Cut"},
+        {L"Maximum Length", L"-lengthms=500", "will cut off a part of each song.", "Convert and Cut"},
         {L"Karaoke (Voice, Instrument Removal)", L"", "will change how each song sounds.",
          "Convert and Change"},
         {L"Bit Depth", L"-depth=16", nullptr, nullptr},

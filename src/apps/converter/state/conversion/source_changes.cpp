@@ -107,7 +107,7 @@ XStr findRootOnOtherDisk(const std::set<XStr> &folders, const XStr &options)
 
 bool cutsSongs(const ChainEffect &effect)
 {
-    return IsOneOfNoCase(effect.Path, {L"Trim", L"Grabber"});
+    return IsOneOfNoCase(effect.Path, {L"Trim", L"Grabber", L"Maximum Length"});
 }
 
 bool makesOtherVersion(const ChainEffect &effect)
