@@ -231,22 +231,29 @@ private:
     }
 
     // An album that has another name now replaces most songs of the old one. Otherwise, it is a best-of.
+    // Songs without an album can be a mix, so their folder stands for it.
     void KeepOtherAlbums(const std::vector<Lost> &outputs,
                          const std::vector<ZKTCheckFileNamesEntry *> &entries) const
     {
         std::map<XStr, ZKTCheckFileNamesEntry *> replacing;
         for (ZKTCheckFileNamesEntry *const entry : entries)
             replacing[entry->formerFile] = entry;
-        std::map<XStr, int> balance;   // by album: how many more songs are replaced than stay
+        const auto groupOf = [this](const Lost &old) {
+            const XStr &album = old.Contents.Texts[0];
+            return album.IsEmpty() ? GetParentFolder(earlier_.SourceOf(old.Path)) : album;
+        };
+        std::map<XStr, int> balance;   // how many more songs of a group are replaced than stay
         for (const Lost &old : outputs)
-            balance[old.Contents.Texts[0]] += replacing.contains(old.Path) ? 1 : -1;
+            balance[groupOf(old)] += replacing.contains(old.Path) ? 1 : -1;
         for (const Lost &old : outputs) {
             const auto found = replacing.find(old.Path);
-            const XStr &album = old.Contents.Texts[0];
-            if (found == replacing.end() || album.IsEmpty() || balance[album] > 0)
+            const XStr group = groupOf(old);
+            if (found == replacing.end() || balance[group] > 0)
                 continue;
             ZKTCheckFileNamesEntry &entry = *found->second;
-            if (ReadSong(sources_[entry.userData], encoders_[entry.encoder]).Texts[0] != album)
+            const SourceToConvert &source = sources_[entry.userData];
+            if (ReadSong(source, encoders_[entry.encoder]).Texts[0] != group &&
+                GetParentFolder(source.source2.urlForConversion()) != group)
                 entry.formerFile.Clear();
         }
     }

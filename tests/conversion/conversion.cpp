@@ -1246,6 +1246,14 @@ TEST_F(Conversion, ReplacesTheFilesOfSongsThatWereRenamedAndTaggedSince)
     files.Run("metaflac --remove-tag=ALBUM --set-tag=ALBUM=Newer in/One.flac");
     output.encoder = L"Wave";
     EXPECT_EQ(convert({"One", "3"}), "2.mp3 3.wav One.wav ");
+
+    // A mix that was deleted stays on the phone, although a new album has one of its songs.
+    files.Run("rm out/*; mkdir in/mix in/album; cd in/mix; mv ../3.flac .; "
+              "for i in 4 5; do sox -n $i.flac synth 40 sine 50-${i}000; done");
+    EXPECT_EQ(convert({"mix/3", "mix/4", "mix/5"}), "3.wav 4.wav 5.wav ");
+    files.Run("cd in; cp mix/3.flac album/Three.flac; rm -r mix; "
+              "metaflac --set-tag=ALBUM=New --set-tag=TITLE=Three --set-tag=TRACKNUMBER=3 album/Three.flac");
+    EXPECT_EQ(convert({"album/Three"}), "3.wav 4.wav 5.wav Three.wav ");
 }
 
 TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
