@@ -256,6 +256,14 @@ void ZKTPanelHostBase::bringToFront()
     setWindowState(windowState() & ~Qt::WindowMinimized);
     raise();
     activateWindow();
+    if (!isActiveWindow())
+        sinceBroughtToFront_.start();
+}
+
+bool ZKTPanelHostBase::isComingToFront() const
+{
+    constexpr int maxMs = 1000;   // some window managers refuse
+    return sinceBroughtToFront_.isValid() && sinceBroughtToFront_.elapsed() < maxMs;
 }
 
 void ZKTPanelHostBase::panelNameChanged()
@@ -274,6 +282,8 @@ bool ZKTPanelHostBase::event(QEvent *event)
 {
     if (event->type() == QEvent::WindowDeactivate && current_)
         current_->panelWindowDidResignKey();
+    if (event->type() == QEvent::WindowActivate)
+        sinceBroughtToFront_.invalidate();
     if (event->type() == QEvent::WindowActivate && current_)
         current_->panelWindowDidBecomeKey();
     return QMainWindow::event(event);

@@ -2,6 +2,7 @@
 
 #include "ui/toolkit/panel.h"
 
+#include <QElapsedTimer>
 #include <QMainWindow>
 
 #include <any>
@@ -38,6 +39,7 @@ public:
     void conversionAllDone() { returnToRootOrClose(); }
     void closeWithoutAsking();
     void bringToFront();
+    bool isComingToFront() const;   // the window manager has yet to activate it
 
     void panelNameChanged();
     bool isCurrentPanelLauncher() const { return current_ && current_->panelIsLauncher(); }
@@ -64,6 +66,7 @@ private:
     PanelPtr current_;
     PanelPtr root_;
     QString sizeClass_;
-    QSize wantedSize_, fittedSize_;   // without and with the limits of the screen
+    QSize wantedSize_, fittedSize_;       // without and with the limits of the screen
+    QElapsedTimer sinceBroughtToFront_;   // until it is active
     bool isClosed_ = false;
 };

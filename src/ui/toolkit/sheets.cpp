@@ -6,6 +6,7 @@
 #include "ui/toolkit/dimming.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/minimum_size.h"
+#include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/theme.h"
 #include "ui/toolkit/window_placement.h"
 
@@ -168,11 +169,15 @@ void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int)> done)
                     sheet->activateWindow();
             },
             Qt::QueuedConnection);
-        if (isOtherWindowActive(window) || QGuiApplication::applicationState() != Qt::ApplicationActive) {
+        const auto *const host = dynamic_cast<ZKTPanelHostBase *>(window);
+        const bool isInFront =
+            !isOtherWindowActive(window) && QGuiApplication::applicationState() == Qt::ApplicationActive;
+        if (!isInFront && !(host && host->isComingToFront())) {
             openInBackground(sheet, window);
         } else {
             sheet->open();
-            new TypingFilter(sheet->windowHandle(), TypingFilter::BlanksOnButtons);
+            new TypingFilter(sheet->windowHandle(),
+                             isInFront ? TypingFilter::BlanksOnButtons : TypingFilter::AllKeys);
         }
     } else {
         sheet->setWindowModality(Qt::ApplicationModal);

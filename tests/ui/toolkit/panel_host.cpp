@@ -426,3 +426,19 @@ TEST(Sheets, IgnoreWhatIsTypedWhileTheyOpenInTheBackground)
     QTest::keyClick(question->windowHandle(), Qt::Key_Return);
     EXPECT_EQ(answer, true);
 }
+
+// A message can be ready before the window manager has activated the new window.
+TEST(Sheets, OpenInFrontOfAWindowThatWasJustOpened)
+{
+    QWidget earlier;
+    earlier.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&earlier));
+    ZKTPanelHostBase *const window = ZKTPanelHostBase::newWindow();
+    window->bringToFront();
+    ASSERT_FALSE(window->isActiveWindow());
+    const QDialog *const message = openMessage(window, "These tags can be viewed, but not changed.");
+    EXPECT_TRUE(waitUntil([&] { return message->isActiveWindow(); }));
+    QTest::qWait(50);
+    EXPECT_TRUE(message->isActiveWindow());
+    window->closeWithoutAsking();
+}
