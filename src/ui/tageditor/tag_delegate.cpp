@@ -75,8 +75,10 @@ QWidget *TagDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem &
     if (auto *const field = qobject_cast<fooAutoCompleteField *>(editor)) {
         setUpCompletion(field, index);
     } else if (auto *const lines = qobject_cast<QPlainTextEdit *>(editor)) {
-        lines->setPlaceholderText(index.data(PlaceholderRole).toBool() ? index.data().toString()
-                                                                       : "Shift+Return begins a new line");
+        lines->setPlaceholderText(table_.isTooLongToEdit(index.row())
+                                      ? "This text is too long to be edited. What you type replaces it."
+                                  : index.data(PlaceholderRole).toBool() ? index.data().toString()
+                                                                         : "Shift+Return begins a new line");
     }
     return editor;
 }

@@ -469,6 +469,24 @@ TEST_F(TagEditorWindow, KeepsDifferentValuesIfTypedLettersAreTakenBack)
     EXPECT_FALSE(editor->context().edited());
 }
 
+// Editing it would hold the window with each key.
+TEST_F(TagEditorWindow, OffersToReplaceAHugeText)
+{
+    makeFlac("music/1.flac");
+    files.Run("head -c 300000 /dev/zero | tr '\\0' a > huge; "
+              "metaflac --set-tag-from-file=COMMENT=huge music/1.flac");
+    open();
+    edit(L"Comment");
+    EXPECT_EQ(focused()->property("plainText").toString(), "");
+    press(Qt::Key_Return);
+    EXPECT_FALSE(editor->context().edited());
+    edit(L"Comment");
+    write("short");
+    press(Qt::Key_Return);
+    apply();
+    EXPECT_EQ(comments("music/1.flac", "COMMENT"), "short\n");
+}
+
 TEST_F(TagEditorWindow, ReplacesAFieldThatWasClearedBefore)
 {
     makeFlac("music/1.flac", "-T CONDUCTOR=Me -T COPYRIGHT=Old");

@@ -42,6 +42,7 @@ bool isMultiLine(const ZKTEditTagsEntry &entry)
 
 // A text from a file can have millions of letters. A cell shows only the first ones.
 constexpr int64_t MaxShownLetters = 10'000;
+constexpr int64_t MaxEditedLetters = 200'000;   // a field that holds more reacts late to each key
 
 ZKTEditTagsEntry shownPart(const ZKTEditTagsEntry &entry)
 {
@@ -220,6 +221,11 @@ bool TagTableModel::isRating(int row) const
     bool isNumber = false;
     const uint rating = toQ(entry->value).toUInt(&isNumber);
     return entry->value.IsEmpty() || (isNumber && rating <= 10);
+}
+
+bool TagTableModel::isTooLongToEdit(int row) const
+{
+    return entries_[row].value.Length() > MaxEditedLetters;
 }
 
 int TagTableModel::addNewEntry()
@@ -421,7 +427,7 @@ QVariant TagTableModel::valueData(int row, int role) const
             return entry.hasDifferentValues() ? -1 : int{IsFlagSet(entry.value)};
         if (isRating(row))
             return toQ(entry.value).toDouble();
-        return entry.hasDifferentValues() ? QString() : toQ(entry.displayValue());
+        return entry.hasDifferentValues() || isTooLongToEdit(row) ? QString() : toQ(entry.displayValue());
     case Qt::AccessibleTextRole:
         return isRating(row) ? describeRating(toQ(entry.value).toDouble()) : QVariant();
     case PlaceholderRole:

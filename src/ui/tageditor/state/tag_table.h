@@ -32,7 +32,8 @@ public:
     int findEntry(const XStr &name) const;            // its row, or -1
     int findUnnamedValue() const;                     // the row of a value that can't be written, or -1
     XStr findValue(const XStr &name) const;
-    bool isRating(int row) const;   // shown as stars; its EditRole is a number
+    bool isRating(int row) const;          // shown as stars; its EditRole is a number
+    bool isTooLongToEdit(int row) const;   // its EditRole is empty, so a typed text replaces it
     int addNewEntry();
     void removeNewEntry(int row);   // one that got neither a name nor a value
 
