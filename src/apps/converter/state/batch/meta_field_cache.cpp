@@ -33,6 +33,7 @@ ZKTMetaFieldCache::Folder ZKTMetaFieldCache::readFolder(const XStr &path)
     ForEachInParallel(listing.audioFiles.Count(), [&](size_t index) {
         const QXMediaFileInfo info = QXMediaFileInfo::infoForFile(listing.audioFiles[index]);
         KL::checkAbort();
+        ++readFiles_;
         const std::lock_guard lock(fieldsMutex);
         for (const XStr &field : ZKTFileFilter::metaFieldNames())
             folder.fields[field].merge(info.metaFilterValues(field));

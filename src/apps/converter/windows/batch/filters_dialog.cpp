@@ -2,6 +2,7 @@
 
 #include "apps/converter/windows/check_list_view.h"
 #include "apps/converter/windows/commands.h"
+#include "ui/models/formatters.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
@@ -127,13 +128,21 @@ void ZKTBatchConverterFiltersDialog::loadAudioTypes()
 
 void ZKTBatchConverterFiltersDialog::loadTagValues(const XStrList &folders)
 {
-    for (const XStr &field : ZKTFileFilter::metaFieldNames())
-        panes_.at(field).table->setEmptyMessage(folders.IsEmpty() ? "funnel" : "hourglass-split",
-                                                folders.IsEmpty()
-                                                    ? "Check a folder first, to filter by its tags"
-                                                    : "Reading the tags of the chosen folders...");
+    const auto setMessage = [this](const QString &iconName, const QString &message) {
+        for (const XStr &field : ZKTFileFilter::metaFieldNames())
+            panes_.at(field).table->setEmptyMessage(iconName, message);
+    };
     if (folders.IsEmpty())
-        return;
+        return setMessage("funnel", "Check a folder first, to filter by its tags");
+    const auto showProgress = [=, cache = session_.metaFieldCache(),
+                               before = session_.metaFieldCache()->countReadFiles()] {
+        const int count = cache->countReadFiles() - before;
+        setMessage("hourglass-split", "Reading the tags of the chosen folders..." +
+                                          (count > 0 ? " " + formatCount(count, "file") : QString()));
+    };
+    showProgress();
+    connect(&progress_, &QTimer::timeout, this, showProgress);
+    progress_.start(250);
     scan_.start([this, folders, cache = session_.metaFieldCache()](const BackgroundTask::Post &post) {
         FieldValues found = cache->fieldsForFolders(folders);
         for (const XStr &field : ZKTFileFilter::metaFieldNames()) {
@@ -141,6 +150,7 @@ void ZKTBatchConverterFiltersDialog::loadTagValues(const XStrList &folders)
             for (const XStr &value : found[field])
                 values.emplace(toQ(value), value);
             post([this, field, values = std::move(values)]() mutable {
+                progress_.stop();
                 // Excluded values that no file has now are listed, too. Otherwise, OK would include them
                 // again.
                 for (const XStr &value : session_.filter().filterForMeta(field))

@@ -4,6 +4,8 @@
 #include "ui/models/background_task.h"
 #include "ui/toolkit/panel.h"
 
+#include <QTimer>
+
 class CheckListView;
 class QComboBox;
 class QTabBar;
@@ -45,5 +47,6 @@ private:
     QTabBar *tabs_;
     std::map<XStr, ListPane> panes_;
     QComboBox *date_ = nullptr;
+    QTimer progress_;
     BackgroundTask scan_;
 };
