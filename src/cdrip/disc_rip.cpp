@@ -145,14 +145,15 @@ bool AreBothUnconfirmed(const XStr &earlierResult, const RippedAudio &audio, con
 }
 
 // Whether the read offset may have shifted the audio, unlike that of the earlier file. If it is set, the disc
-// can also be of another pressing. But one that was exact in another drive should be so in this one, too.
+// can also be of another pressing. But one that was exact in another drive should be so in this one, too. The
+// same drive shifts both by the same.
 bool MayBeShifted(const STTrackEncoder &output, const TrackReadResult &read, const XStr &reader,
                   bool lacksOffset)
 {
     const RipResult earlier = ParseRipResultText(*output.EarlierResult);
     const XStr &earlierReader = output.EarlierAudio.Reader;
     const bool isOfOtherDrive = !earlierReader.IsEmpty() && earlierReader != reader;
-    if (read.Result.IsAccurate() || output.EarlierAudio.CRC == read.CRC)
+    if (read.Result.IsAccurate() || output.EarlierAudio.CRC == read.CRC || earlierReader == reader)
         return false;
     return lacksOffset ? earlier.IsVerified() || (isOfOtherDrive && !earlier.IsUnreliable())
                        : earlier.IsAccurate() && read.Result.IsVerified() && isOfOtherDrive;
@@ -617,7 +618,10 @@ void DiscRip::Finish()
     KL::checkAbort();
     if (corrivexRecord_)
         RecordVerificationResults(rip_.TOCs.CDTocCDExtraLBA, checksums_, rip_.Drive.name());
-    if (isShifted_) {
+    // If one track is exact, others that are shifted come from another pressing.
+    const bool hasExactTrack = std::ranges::any_of(
+        results_, [](const std::optional<RipResult> &result) { return result && result->IsAccurate(); });
+    if (isShifted_ && !hasExactTrack) {
         XStr line =
             L"The drive's read offset is not set, so the audio may be shifted by some samples. To get exact "
             L"files, set it (Options > Ripping Method), and rip the disc again.";

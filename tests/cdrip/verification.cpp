@@ -116,6 +116,22 @@ TEST_F(DiscInCorrivex, KeepsAFileOfBurstIfAllOthersDifferFromNewAudio)
     }
 }
 
+// A drive whose offset is not set shifts all rips by the same.
+TEST_F(DiscInCorrivex, BlamesTheOffsetOnlyForRipsOfOtherDrives)
+{
+    Insert();
+    SetMethod(Burst);
+    Ripper first(0, out);
+    first.Run();
+    drives.Attach(0, "hopeless=200-205");
+    Ripper again(0, out);
+    again.SetEarlierRip(0, first.Track(0).MetaData.GetValue(L"CorrivexResult"),
+                        first.Track(0).lstTrackEncoders[0].Audio);
+    again.Run();
+    EXPECT_TRUE(again.Track(0).lstTrackEncoders[0].KeepsEarlierFile);
+    EXPECT_THAT(again.Information() + again.Errors(), Not(HasSubstr("offset")));
+}
+
 // A drive can read a scratch wrongly in the same way each time, so that all readings agree.
 TEST_F(DiscInCorrivex, KeepsAConfirmedFileIfTheNewAudioDiffersFromAllOthers)
 {
