@@ -89,16 +89,15 @@ public:
         : outputs_(outputs), sources_(sources), encoders_(encoders), sourceFiles_(sourceFiles),
           numbers_(numbers)
     {
+        for (const ZKTMultiEncEntry &encoder : encoders)
+            settings_.Add(EarlierOutputs::SettingsOf(encoder));
     }
 
     void FindOtherSettings(std::vector<ZKTCheckFileNamesEntry> &entries) const
     {
-        XStrList settings;
-        for (const ZKTMultiEncEntry &encoder : encoders_)
-            settings.Add(EarlierOutputs::SettingsOf(encoder));
         for (ZKTCheckFileNamesEntry &entry : entries)
             entry.hasOtherSettings =
-                !entry.justCopy && earlier_.HasOtherSettings(entry.destination, settings[entry.encoder]);
+                !entry.justCopy && earlier_.HasSettings(entry.destination, settings_[entry.encoder]) == false;
     }
 
     // The user may have moved songs to other folders since, or renamed their folder.
@@ -120,20 +119,24 @@ public:
                 if (earlier_.MayBeMoved(entry->destination, path))
                     Consider(*entry, path);
         }
-        RemoveCandidates(
-            [](const Song &song, const Song &existing, bool) { return !song.IsSameSong(existing); });
+        RemoveCandidates([](const Song &song, const Song &existing, const Candidate &) {
+            return !song.IsSameSong(existing);
+        });
         for (const auto &[entry, path, _] : std::exchange(candidates_, {}))
             if (entry->movedFile.IsEmpty() && taken_.insert(path).second)
                 entry->movedFile = path;
     }
 
     // If the tags or the path of a source have changed since, its output is still there under the name that
-    // the same pattern gave it then.
+    // the same pattern gave it then. With an effect such as "Karaoke", it may be another version.
     void FindOfChangedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
     {
         for (ZKTCheckFileNamesEntry *const entry : entries)
             for (const XStr &path :
                  earlier_.MadeFrom(sources_[entry->userData].source2.urlForConversion(), PatternOf(*entry))) {
+                if (!KeepsSound(encoders_[entry->encoder]) &&
+                    earlier_.HasSettings(path, settings_[entry->encoder]) != true)
+                    continue;
                 Consider(*entry, path);
                 Consider(*entry, earlier_.FindOnDiskOf(entry->destination, path));
             }
@@ -259,10 +262,16 @@ private:
     }
 
     // The source may hold another recording since. If only the format has changed, as often for a whole
-    // collection, some seconds suffice as for other existing files. Otherwise the tags tell nothing.
+    // collection, some seconds suffice as for other existing files. Otherwise the tags tell nothing. Effects
+    // such as "Trim Silence" leave enough audio to recognise the song.
     void Compare()
     {
-        RemoveCandidates([](const Song &song, const Song &existing, bool hasSameName) {
+        RemoveCandidates([this](const Song &song, const Song &existing, const Candidate &candidate) {
+            const ZKTCheckFileNamesEntry &entry = *candidate.Entry;
+            if (!KeepsSound(encoders_[entry.encoder]))
+                return !song.HasSameAudioThroughout(existing, AudioExcerpt::CopyShiftMs);
+            const bool hasSameName =
+                RemoveFileExtension(candidate.Path) == RemoveFileExtension(entry.destination);
             return !(hasSameName && song.IsSameSong(existing)) &&
                    (!song.HasSameLength(existing) || !song.HasSameAudioThroughout(existing));
         });
@@ -273,14 +282,15 @@ private:
             }
     }
 
-    void RemoveCandidates(bool (*isOther)(const Song &song, const Song &existing, bool hasSameName))
+    template <class Function>
+    void RemoveCandidates(const Function &isOther)
     {
         ForEachInParallel(candidates_.size(), [&](size_t i) {
-            auto &[entry, path, _] = candidates_[i];
-            const bool hasSameName = RemoveFileExtension(path) == RemoveFileExtension(entry->destination);
-            if (isOther(ReadSong(sources_[entry->userData], encoders_[entry->encoder]),
-                        Song(QXMediaFileInfo::readLiteInfoFromFile(path)), hasSameName))
-                path.Clear();
+            Candidate &candidate = candidates_[i];
+            const ZKTCheckFileNamesEntry &entry = *candidate.Entry;
+            if (isOther(ReadSong(sources_[entry.userData], encoders_[entry.encoder]),
+                        Song(QXMediaFileInfo::readLiteInfoFromFile(candidate.Path)), candidate))
+                candidate.Path.Clear();
         });
         std::erase_if(candidates_, [](const Candidate &candidate) { return candidate.Path.IsEmpty(); });
     }
@@ -292,6 +302,7 @@ private:
     FileNumbers &numbers_;
     std::optional<PathTable> destinations_;
     const EarlierOutputs earlier_;
+    XStrList settings_;   // of the encoders
     std::vector<Candidate> candidates_;
     std::set<XStr> taken_;   // a copy of a renamed song has the same audio
 };
@@ -304,17 +315,16 @@ void FindEarlierFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
                       FileNumbers &numbers, PathTable &names)
 {
     const UnsafeOutputs unsafe;
-    std::vector<ZKTCheckFileNamesEntry *> newFiles;
+    std::vector<ZKTCheckFileNamesEntry *> newFiles, newVersions;
     for (ZKTCheckFileNamesEntry &entry : entries) {
         KL::checkAbort();
         const SourceToConvert &source = sources[entry.userData];
         // A card that was removed too early can have both files.
         const bool isNew = !FileExists(entry.destination) || source.unsafeOutputs.Find(entry.destination) ||
                            unsafe.Contains(entry.destination, source.source2.urlPerceived());
-        // With an effect such as "Karaoke", the old file is another version.
         if (isNew && !source.destinationUser && source.source2.concatURLs().IsEmpty() &&
-            WritesFile(entry.destination) && KeepsSound(encoders[entry.encoder]))
-            newFiles.push_back(&entry);
+            WritesFile(entry.destination))
+            (KeepsSound(encoders[entry.encoder]) ? newFiles : newVersions).push_back(&entry);
     }
     FormerFiles former(entries, sources, encoders, sourceFiles, numbers);
     former.FindOtherSettings(entries);
@@ -322,6 +332,7 @@ void FindEarlierFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
     std::erase_if(newFiles, [](const auto *entry) { return !entry->movedFile.IsEmpty(); });
     FindOlderFiles(entries, sources, encoders, sourceFiles, numbers, names);
     former.FindOfChangedSources(newFiles);
+    former.FindOfChangedSources(newVersions);
     former.FindOfReplacedSources(newFiles);
     former.FindOfCopiedSources(newFiles);
 }

@@ -108,10 +108,12 @@ bool EarlierOutputs::MayBeMoved(const XStr &output, const XStr &file) const
            size > 0 && GetFileSize(file) == size && !FileExists(output);
 }
 
-bool EarlierOutputs::HasOtherSettings(const XStr &output, const XStr &settings) const
+std::optional<bool> EarlierOutputs::HasSettings(const XStr &output, const XStr &settings) const
 {
     const auto found = origins_.find(output);
-    return found != origins_.end() && !found->second.Settings.IsEmpty() && found->second.Settings != settings;
+    if (found == origins_.end() || found->second.Settings.IsEmpty())
+        return std::nullopt;
+    return found->second.Settings == settings;
 }
 
 XStr EarlierOutputs::SettingsOf(const ZKTMultiEncEntry &encoder)

@@ -3,6 +3,8 @@
 #include "conversion/conversion_spec.h"
 #include "conversion/volume_paths.h"
 
+#include <optional>
+
 XStr EndOfPath(const XStr &path, int folders);   // the name with the innermost folders
 
 // Remembers which files were made from which songs. If the tags or the folder of a song change, its next
@@ -24,8 +26,8 @@ public:
     XStr FindOnDiskOf(const XStr &neighbour, const XStr &output) const;
     // Returns whether a file can be this output in another folder, to which the user has moved it.
     bool MayBeMoved(const XStr &output, const XStr &file) const;
-    // Returns whether the output was encoded with other options or effects. False if that isn't known.
-    bool HasOtherSettings(const XStr &output, const XStr &settings) const;
+    // Returns whether the output was encoded with these options and effects, or nothing if that isn't known.
+    std::optional<bool> HasSettings(const XStr &output, const XStr &settings) const;
     static XStr SettingsOf(const ZKTMultiEncEntry &encoder);   // all that changes the files, as a short text
     const XStr &SourceOf(const XStr &output) const { return origins_.at(output).Source; }   // of a listed one
     // Call this at the end of a run, with the volumes that were mounted at its start. Sources that it has

@@ -33,11 +33,11 @@ std::optional<bool> Song::HasSameAudio(const Song &other, int64_t maxShiftMs) co
                                         : isSame;
 }
 
-bool Song::HasSameAudioThroughout(const Song &other) const
+bool Song::HasSameAudioThroughout(const Song &other, int64_t maxShiftMs) const
 {
     const int64_t length = std::min(LengthMs, other.LengthMs);
     for (int64_t start = 0; start == 0 || start + ShortMs < length; start += AudioExcerpt::LengthMs)
-        if (Excerpt(start).IsSameAudio(other.Excerpt(start)) != true)
+        if (Excerpt(start).IsSameAudio(other.Excerpt(start), maxShiftMs) != true)
             return false;
     return true;
 }

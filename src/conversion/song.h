@@ -47,7 +47,7 @@ struct Song {
     std::optional<bool> HasSameAudio(const Song &other,
                                      int64_t maxShiftMs = AudioExcerpt::EncoderShiftMs) const;
     // Several editions of a broadcast can differ only in some part.
-    bool HasSameAudioThroughout(const Song &other) const;
+    bool HasSameAudioThroughout(const Song &other, int64_t maxShiftMs = AudioExcerpt::EncoderShiftMs) const;
     // Another copy of the same song is not other audio.
     bool HasOtherAudio(const Song &other) const
     {

@@ -1256,6 +1256,29 @@ TEST_F(Conversion, ReplacesTheFilesOfSongsThatWereRenamedAndTaggedSince)
     EXPECT_EQ(convert({"album/Three"}), "3.wav 4.wav 5.wav Three.wav ");
 }
 
+TEST_F(Conversion, ReplacesAnOldFileIfAnEffectLeftEnoughOfItsSound)
+{
+    ZKTMultiEncEntry output;
+    output.encoder = L"FLAC";
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    output.fileNaming.dynamicFormat = L"[album] [title]";
+    const auto convert = [&](const char *album, const DSPChain &effects) {
+        output.dspEffects = effects;
+        files.Run(std::string("metaflac --remove-all-tags --set-tag=TITLE=Song --set-tag=ALBUM=") + album +
+                  " in/song.flac");
+        ZKTCheckFilenamesState state =
+            CheckFileNames({{QXConvertSource::withURL(PathOf("in/song.flac"))}}, {output});
+        state.replacesFormerFiles = true;
+        EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
+        return files.Run("ls out | tr '\\n' ' '");
+    };
+    files.Run("rm in/*; sox -n in/song.flac synth 40 sine 50-1000 pad 2 1");
+    const DSPChain trimmed = {{L"Trim Silence", L""}}, cut = {{L"Maximum Length", L"-lengthms=30000"}};
+    EXPECT_EQ(convert("A", trimmed), "A Song.flac ");
+    EXPECT_EQ(convert("B", trimmed), "B Song.flac ");
+    EXPECT_EQ(convert("C", cut), "B Song.flac C Song.flac ") << "this is another version";
+}
+
 TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
 {
     files.Run(
