@@ -133,9 +133,10 @@ QString remarksText(size_t keptByRules, size_t inOtherFormats, size_t playlistsL
                      .arg(inOtherFormats);
     if (playlistsLeftOut > 0)
         notes << QString(
-                     "Playlists that were left out: %1. To take one along, drop it on the Music Converter's "
-                     "tile, choose the same format and output location, and add the effect \"Playlist "
-                     "Writer\". Then uncheck the songs that exist, so that they stay as they are.")
+                     "Playlists that were left out: %1. To take one along, drop it alone on the Music "
+                     "Converter's tile, choose the same format and output location, add the effect "
+                     "\"Playlist Writer\", and type the playlist's name there. Then uncheck the songs that "
+                     "exist, so that they stay as they are.")
                      .arg(playlistsLeftOut);
     return notes.join('\n');
 }
