@@ -813,6 +813,21 @@ TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)
     EXPECT_EQ(filesIn("out"), "song (2).wav\nsong.wav\n");
 }
 
+TEST_F(ConverterWindow, LeavesOutSongsThatWereDeletedAfterAQuestion)
+{
+    setDefaultFormat(L"Wave");
+    drop({makeSong("in/Car/song.flac").c_str(), makeSong("in/Home/song.flac").c_str()});
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("/in/Home: 1 of 1"));
+    answer("Cancel");
+    home.Run("rm in/Home/song.flac");
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Files that are no longer there: 1."));
+    answer("Convert the Others");
+    ASSERT_TRUE(waitForText("Converted 1 file to Wave"));
+    EXPECT_EQ(filesIn("out"), "song.wav\n");
+}
+
 TEST_F(ConverterWindow, AsksBeforeSongsGetASecondFileWithAnotherName)
 {
     const XStrList songs = {makeSong("in/1.flac", "TITLE=One ARTIST=Abba").c_str(),

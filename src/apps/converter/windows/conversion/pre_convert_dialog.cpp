@@ -10,6 +10,7 @@
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "ui/models/formatters.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/naming/output_location_picker.h"
 #include "ui/pages/effect_list_pane.h"
@@ -166,6 +167,12 @@ void ZKTPreConvertDialog::onOutputChanged(bool changesNames)
     naming_ = output.fileNaming;
     if (changesNames || isOtherLocation)
         setup_->clearTypedDestinations();
+}
+
+void ZKTPreConvertDialog::panelBeforeBacktraceFrom(ZKTPanel *)
+{
+    hasReturned_ = true;
+    refreshFileCount();
 }
 
 void ZKTPreConvertDialog::refreshFileCount()
@@ -395,7 +402,9 @@ void ZKTPreConvertDialog::checkDestinations()
     for (const ZKTPreConvertEntry &entry : setup_->entries)
         if (entry.checked && (writesBeside || changesSources))
             sourceFolders.insert(GetParentFolder(entry.source2.urlPerceived()));
-    const auto start = [this] { QXConvertContext::preConvertDone(*setup_, shared_from_this()); };
+    const auto start = [this] {
+        leaveOutDeletedFiles([this] { QXConvertContext::preConvertDone(*setup_, shared_from_this()); });
+    };
     if (outputs.empty() && !changesSources)
         return start();
 
@@ -436,6 +445,38 @@ void ZKTPreConvertDialog::checkDestinations()
             elsewhere.empty() ? confirmEarlierSettings(otherwise, lackGain, start)
                               : confirmFinishedSources(elsewhere, start);
         });
+    });
+}
+
+// A question about songs that are there twice leads many users to delete some of them, and to start again.
+void ZKTPreConvertDialog::leaveOutDeletedFiles(std::function<void()> confirmed)
+{
+    if (!hasReturned_)
+        return confirmed();
+    std::vector<QXConvertSource> sources;
+    for (const ZKTPreConvertEntry &entry : setup_->entries)
+        if (entry.checked)
+            sources.push_back(entry.source2);
+    runInBackground(this, [=, this]() -> std::function<void()> {
+        std::set<XStr> deleted;
+        for (const QXConvertSource &source : sources)
+            for (const XStr &path : source.files())
+                if (!FileExists(path) && FileExists(GetParentFolder(path)))   // else its disk may be missing
+                    deleted.insert(source.urlPerceived());
+        return [=, this] {
+            if (deleted.empty() || deleted.size() == sources.size())
+                return confirmed();
+            ask(this, "Files that are no longer there: " + QString::number(deleted.size()) + ".",
+                "They were deleted, moved or renamed since they were listed.", "Convert the Others",
+                [=, this](bool accepted) {
+                    if (!accepted)
+                        return;
+                    for (ZKTPreConvertEntry &entry : setup_->entries)
+                        entry.checked = entry.checked && !deleted.contains(entry.source2.urlPerceived());
+                    refreshFileCount();
+                    confirmed();
+                });
+        };
     });
 }
 

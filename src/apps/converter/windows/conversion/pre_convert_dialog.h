@@ -30,7 +30,7 @@ public:
     QSize panelPreferredSize() const override { return {760, 600}; }
     bool panelAllowsOpenFileMenu() const override { return true; }
     QWidget *panelInitialFirstResponder() override;
-    void panelBeforeBacktraceFrom(ZKTPanel *) override { refreshFileCount(); }
+    void panelBeforeBacktraceFrom(ZKTPanel *) override;
     void panelWillClose() override;
     void panelCancel() override;
     bool panelCanConfigure() const override { return true; }
@@ -53,6 +53,7 @@ private:
     void findOtherDisk();
     void confirmSourceChange(const XStr &rootOnOtherDisk, std::function<void()> confirmed);
     void checkDestinations();
+    void leaveOutDeletedFiles(std::function<void()> confirmed);
     void confirmFinishedSources(const std::vector<QXConvertSource> &elsewhere,
                                 std::function<void()> confirmed);
     void confirmEarlierSettings(const std::vector<QXConvertSource> &finished, bool lackReplayGain,
@@ -74,6 +75,7 @@ private:
     std::vector<SourceChange> keptSourceChanges_;   // were not chosen here, but for an earlier conversion
     XStr confirmedRoot_;                            // on another disk than the songs
     bool isWaitingForTags_ = false;                 // while a tag editor saves them
+    bool hasReturned_ = false;                      // from a question or a list, so time has passed
     BackgroundTask destinationCheck_;
     QTimer slowDisk_;   // runs out if the disk has to wake up during the check
 };
