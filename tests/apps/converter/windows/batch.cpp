@@ -366,6 +366,8 @@ TEST_F(BatchConverterWindow, AsksBeforeOtherFoldersOrAProfileReplaceTheCheckedOn
     answer("Create");
     toggle("folders", openFolder("Music/A"));
     ASSERT_TRUE(dropOn(host, {b.c_str()}));
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("Add these folders to the profile \"Car\"?"));
+    answer("Without Profile");
     ASSERT_TRUE(waitUntil([&] { return checked() == XStrList{b.c_str()}; }));
     EXPECT_EQ(find<QComboBox>(host, "profile")->currentText(), "(none selected)");
     ASSERT_TRUE(dropOn(host, {at("Music/C").c_str()}));
@@ -382,6 +384,11 @@ TEST_F(BatchConverterWindow, AsksBeforeOtherFoldersOrAProfileReplaceTheCheckedOn
     chooseItem(host, "profile", "Car");
     answer("Replace");
     EXPECT_EQ(checked(), XStrList{a.c_str()});
+    ASSERT_TRUE(dropOn(host, {b.c_str()}));
+    waitForSheet();
+    answer("Add to Profile");
+    EXPECT_TRUE(waitUntil([&] { return checked() == XStrList{a.c_str(), b.c_str()}; }));
+    EXPECT_EQ(find<QComboBox>(host, "profile")->currentText(), "Car");
 }
 
 TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesFolders)

@@ -196,7 +196,7 @@ void BatchSession::onConversionStarted()
 
 void BatchSession::startNewSelection()
 {
-    if (!profileName().IsEmpty() && profile_.saveSelection)
+    if (savesSelection())
         applyProfile(noProfile());
     profile_.selection = {};
 }
@@ -245,8 +245,7 @@ XStr BatchSession::settingsName() const
 
 bool BatchSession::losesStoredSelection() const
 {
-    return !profileName().IsEmpty() && profile_.saveSelection && !isNew_ &&
-           selection().losesPartOf(storedSelection_);
+    return savesSelection() && !isNew_ && selection().losesPartOf(storedSelection_);
 }
 
 // Only changes are written, since another window may have changed other things, or deleted the profile.

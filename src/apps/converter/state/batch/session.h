@@ -44,6 +44,7 @@ public:
     void setFilter(ZKTFileFilter filter);
 
     const XStr &profileName() const { return profile_.name; }   // empty: none
+    bool savesSelection() const { return !profileName().IsEmpty() && profile_.saveSelection; }
     void loadStartingProfile();
     // Whether there is a selection that no profile keeps, and that was not converted yet.
     bool hasUnsavedSelection() const;

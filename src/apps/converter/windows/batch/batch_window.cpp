@@ -415,24 +415,33 @@ void ZKTBatchConvertDialog::panelDrop(const XStrList &locations)
     });
 }
 
-// Checks only these, unless others were checked that would have to be found again.
+// Checks only these, unless others were checked that would have to be found again. A profile also has a
+// format and an output folder, which the user may expect for them.
 void ZKTBatchConvertDialog::check(const BatchLocations &locations)
 {
     saveProfile();
     const auto select = [this, locations] {
         showFolder(session_.selectFolders(locations.folders, locations.files));
     };
-    if (!session_.hasUnsavedSelection()) {
+    if (session_.selection().isEmpty())
+        return select();
+    const bool isInProfile = session_.savesSelection();
+    if (!isInProfile && !session_.hasUnsavedSelection()) {
         session_.startNewSelection();
         return select();
     }
-    askChoice(this, "Keep the folders and files that are checked already?",
-              "They have not been converted yet.", {"Keep Them", "Uncheck Them", "Cancel"},
-              [this, select](int choice) {
-                  if (choice == 2)
-                      return;
-                  if (choice == 1)
-                      session_.startNewSelection();
-                  select();
-              });
+    const auto onAnswered = [this, select](int choice) {
+        if (choice == 2)
+            return;
+        if (choice == 1)
+            session_.startNewSelection();
+        select();
+    };
+    if (isInProfile)
+        askChoice(this, "Add these folders to the profile \"" + toQ(session_.profileName()) + "\"?",
+                  "Otherwise, they are converted without its format and output folder.",
+                  {"Add to Profile", "Without Profile", "Cancel"}, onAnswered);
+    else
+        askChoice(this, "Keep the folders and files that are checked already?",
+                  "They have not been converted yet.", {"Keep Them", "Uncheck Them", "Cancel"}, onAnswered);
 }
