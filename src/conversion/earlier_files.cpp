@@ -79,6 +79,14 @@ std::multimap<XStr, XStr> ListFilesBelow(const XStr &folder)
     return files;
 }
 
+// Whether all effects leave the whole song. "Trim Silence" removes nothing that is heard.
+bool KeepsSongs(ZKTMultiEncEntry encoder)
+{
+    std::erase_if(encoder.dspEffects,
+                  [](const ChainEffect &effect) { return effect.Path.Equals(L"Trim Silence", true); });
+    return KeepsSound(encoder);
+}
+
 // Finds the outputs of an earlier run that would stay beside the new ones.
 class FormerFiles
 {
@@ -128,13 +136,13 @@ public:
     }
 
     // If the tags or the path of a source have changed since, its output is still there under the name that
-    // the same pattern gave it then. With an effect such as "Karaoke", it may be another version.
+    // the same pattern gave it then. With an effect such as "Fade", it may be another version.
     void FindOfChangedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
     {
         for (ZKTCheckFileNamesEntry *const entry : entries)
             for (const XStr &path :
                  earlier_.MadeFrom(sources_[entry->userData].source2.urlForConversion(), PatternOf(*entry))) {
-                if (!KeepsSound(encoders_[entry->encoder]) &&
+                if (!KeepsSongs(encoders_[entry->encoder]) &&
                     earlier_.HasSettings(path, settings_[entry->encoder]) != true)
                     continue;
                 Consider(*entry, path);
@@ -143,8 +151,9 @@ public:
         Compare();
     }
 
-    // A song that was ripped again, for example to correct the name of its album, is a new file. The old
-    // output can be the only lossless copy left, which a lossy source can't replace.
+    // A song that was ripped again, for example to correct the name of its album, is a new file. An older one
+    // is another copy, as in a mix. The old output can be the only lossless copy left, which a lossy source
+    // can't replace.
     void FindOfReplacedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
     {
         const auto isLossless = [](const QXMediaFileInfo &info) {
@@ -167,7 +176,9 @@ public:
             const SourceToConvert &source = sources_[entry->userData];
             const Song song = ReadSong(source, encoders_[entry->encoder]);
             for (const Lost &old : outputs->second)
-                if (song.MayBeSameSong(old.Contents) && (!old.IsLossless || isLossless(*source.readInfo())))
+                if (song.MayBeSameSong(old.Contents) &&
+                    !earlier_.IsOlderThanOutput(source.source2.urlForConversion(), old.Path) &&
+                    (!old.IsLossless || isLossless(*source.readInfo())))
                     Consider(*entry, old.Path);
         }
         Compare();
@@ -263,13 +274,15 @@ private:
 
     // The source may hold another recording since. If only the format has changed, as often for a whole
     // collection, some seconds suffice as for other existing files. Otherwise the tags tell nothing. Effects
-    // such as "Trim Silence" leave enough audio to recognise the song.
+    // such as "Trim Silence" leave enough audio to recognise the song. If its file is shorter now than the
+    // old output, that may be the only complete copy.
     void Compare()
     {
         RemoveCandidates([this](const Song &song, const Song &existing, const Candidate &candidate) {
             const ZKTCheckFileNamesEntry &entry = *candidate.Entry;
             if (!KeepsSound(encoders_[entry.encoder]))
-                return !song.HasSameAudioThroughout(existing, AudioExcerpt::CopyShiftMs);
+                return (existing.LengthMs > song.LengthMs && !song.HasSameLength(existing)) ||
+                       !song.HasSameAudioThroughout(existing, AudioExcerpt::CopyShiftMs);
             const bool hasSameName =
                 RemoveFileExtension(candidate.Path) == RemoveFileExtension(entry.destination);
             return !(hasSameName && song.IsSameSong(existing)) &&

@@ -12,6 +12,8 @@
 #include <algorithm>
 #include <ctime>
 
+#include <sys/stat.h>
+
 static XStr ListPath()
 {
     return GetAppFolderPath(L"EarlierOutputs.json");
@@ -106,6 +108,12 @@ bool EarlierOutputs::MayBeMoved(const XStr &output, const XStr &file) const
     const int64_t size = origins_.at(output).Size;
     return file != output && !origins_.contains(file) && GetFileName(file) == GetFileName(output) &&
            size > 0 && GetFileSize(file) == size && !FileExists(output);
+}
+
+bool EarlierOutputs::IsOlderThanOutput(const XStr &file, const XStr &output) const
+{
+    struct stat status;
+    return stat(PathToOS(file).c_str(), &status) == 0 && status.st_ctime < origins_.at(output).Run;
 }
 
 std::optional<bool> EarlierOutputs::HasSettings(const XStr &output, const XStr &settings) const

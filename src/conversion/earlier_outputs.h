@@ -26,6 +26,9 @@ public:
     XStr FindOnDiskOf(const XStr &neighbour, const XStr &output) const;
     // Returns whether a file can be this output in another folder, to which the user has moved it.
     bool MayBeMoved(const XStr &output, const XStr &file) const;
+    // Returns whether a file has been where and as it is since before the output was made. Then it is not
+    // what has become of the output's source.
+    bool IsOlderThanOutput(const XStr &file, const XStr &output) const;
     // Returns whether the output was encoded with these options and effects, or nothing if that isn't known.
     std::optional<bool> HasSettings(const XStr &output, const XStr &settings) const;
     static XStr SettingsOf(const ZKTMultiEncEntry &encoder);   // all that changes the files, as a short text

@@ -1275,8 +1275,11 @@ TEST_F(Conversion, ReplacesAnOldFileIfAnEffectLeftEnoughOfItsSound)
     files.Run("rm in/*; sox -n in/song.flac synth 40 sine 50-1000 pad 2 1");
     const DSPChain trimmed = {{L"Trim Silence", L""}}, cut = {{L"Maximum Length", L"-lengthms=30000"}};
     EXPECT_EQ(convert("A", trimmed), "A Song.flac ");
+    output.encoderArgsV2.strArgs = L"-compression-level-8";
     EXPECT_EQ(convert("B", trimmed), "B Song.flac ");
     EXPECT_EQ(convert("C", cut), "B Song.flac C Song.flac ") << "this is another version";
+    files.Run("rm out/C*; sox in/song.flac in/short.flac trim 0 30; mv in/short.flac in/song.flac");
+    EXPECT_EQ(convert("D", trimmed), "B Song.flac D Song.flac ") << "the old one has the whole song";
 }
 
 TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
@@ -1393,6 +1396,14 @@ TEST_F(Conversion, TakesABestOfForNoAlbumThatWasRippedAgain)
     files.Run("cp -r in again; mv in old; metaflac --remove-tag=ALBUM --set-tag=ALBUM=Anthology again/*");
     EXPECT_EQ(plan("again/", "1").entries[0].formerFile, L"");
     EXPECT_EQ(plan("again/", "123").entries[0].formerFile, PathOf("out/Singles/1.wav"));
+
+    // Songs that were there before are no successors of a mix whose folder has another name now.
+    files.Run("rm -r out/*; cp -r again mix; metaflac --set-tag=ARTIST=Mix mix/*; sleep 1.1");
+    output.fileNaming.dynamicFormat = L"[artist] [title]";
+    EXPECT_TRUE(ConversionRun(plan("mix/", "123").takeSpec()).Wait());
+    files.Run("cp -r mix renamed; rm -r mix; metaflac --remove-tag=ARTIST --set-tag=ARTIST=Trip renamed/*");
+    EXPECT_EQ(plan("again/", "123").entries[0].formerFile, L"");
+    EXPECT_EQ(plan("renamed/", "123").entries[0].formerFile, PathOf("out/Mix 1.wav"));
 }
 
 TEST_F(Conversion, SkipsSongsThatWereMovedInTheOutputFolder)
