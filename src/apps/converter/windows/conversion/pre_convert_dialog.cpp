@@ -467,7 +467,7 @@ void ZKTPreConvertDialog::leaveOutDeletedFiles(std::function<void()> confirmed)
             if (deleted.empty() || deleted.size() == sources.size())
                 return confirmed();
             ask(this, "Files that are no longer there: " + QString::number(deleted.size()) + ".",
-                "They were deleted, moved or renamed since they were listed.", "Convert the Others",
+                "If you have renamed or moved them, cancel and choose them again.", "Convert the Others",
                 [=, this](bool accepted) {
                     if (!accepted)
                         return;
