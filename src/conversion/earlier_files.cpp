@@ -1,5 +1,6 @@
 #include "conversion/earlier_files.h"
 
+#include "conversion/conditional_encoding.h"
 #include "conversion/earlier_outputs.h"
 #include "conversion/path_table.h"
 #include "conversion/song.h"
@@ -80,11 +81,11 @@ std::multimap<XStr, XStr> ListFilesBelow(const XStr &folder)
 }
 
 // Whether all effects leave the whole song. "Trim Silence" removes nothing that is heard.
-bool KeepsSongs(ZKTMultiEncEntry encoder)
+bool KeepSongs(DSPChain effects)
 {
-    std::erase_if(encoder.dspEffects,
+    std::erase_if(effects,
                   [](const ChainEffect &effect) { return effect.Path.Equals(L"Trim Silence", true); });
-    return KeepsSound(encoder);
+    return KeepSound(effects);
 }
 
 // Finds the outputs of an earlier run that would stay beside the new ones.
@@ -142,7 +143,7 @@ public:
         for (ZKTCheckFileNamesEntry *const entry : entries)
             for (const XStr &path :
                  earlier_.MadeFrom(sources_[entry->userData].source2.urlForConversion(), PatternOf(*entry))) {
-                if (!KeepsSongs(encoders_[entry->encoder]) &&
+                if (!KeepSongs(encoders_[entry->encoder].dspEffects) &&
                     earlier_.HasSettings(path, settings_[entry->encoder]) != true)
                     continue;
                 Consider(*entry, path);

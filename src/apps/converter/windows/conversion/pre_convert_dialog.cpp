@@ -10,7 +10,6 @@
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "ui/models/formatters.h"
-#include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/naming/output_location_picker.h"
 #include "ui/pages/effect_list_pane.h"
@@ -381,6 +380,17 @@ void ZKTPreConvertDialog::confirmSourceChange(const XStr &rootOnOtherDisk, std::
         });
 }
 
+// If the folder is missing, too, so may be the disk.
+static std::set<XStr> findDeletedSources(const std::vector<QXConvertSource> &sources)
+{
+    std::set<XStr> deleted;
+    for (const QXConvertSource &source : sources)
+        for (const XStr &path : source.files())
+            if (!FileExists(path) && FileExists(GetParentFolder(path)))
+                deleted.insert(source.urlPerceived());
+    return deleted;
+}
+
 // This happens in the background, because the volume of a destination may have to be mounted first.
 void ZKTPreConvertDialog::checkDestinations()
 {
@@ -402,14 +412,16 @@ void ZKTPreConvertDialog::checkDestinations()
     for (const ZKTPreConvertEntry &entry : setup_->entries)
         if (entry.checked && (writesBeside || changesSources))
             sourceFolders.insert(GetParentFolder(entry.source2.urlPerceived()));
-    const auto start = [this] {
-        leaveOutDeletedFiles([this] { QXConvertContext::preConvertDone(*setup_, shared_from_this()); });
-    };
+    const auto start = [this] { QXConvertContext::preConvertDone(*setup_, shared_from_this()); };
     if (outputs.empty() && !changesSources)
         return start();
 
     const std::vector<SourceToConvert> repeatedRun =
         setup_->repeatsRun() ? setup_->checkedSources() : std::vector<SourceToConvert>();
+    std::vector<QXConvertSource> listedBefore;
+    for (const ZKTPreConvertEntry &entry : setup_->entries)
+        if (hasReturned_ && entry.checked)
+            listedBefore.push_back(entry.source2);
     slowDisk_.start();
     destinationCheck_.start([=, this](const BackgroundTask::Post &post) mutable {
         // If only some songs are on such a disk, the others are still converted.
@@ -436,48 +448,37 @@ void ZKTPreConvertDialog::checkDestinations()
         for (const ZKTMultiEncEntry &output : outputs)
             if (problem.isEmpty() && !(advice = toQ(output.explainMissingPlaylistFolder())).isEmpty())
                 problem = "The folder for the playlist is missing.";
-        post([=, this, elsewhere = findSourcesFinishedElsewhere(repeatedRun, outputs),
+        post([=, this, deleted = findDeletedSources(listedBefore),
+              elsewhere = findSourcesFinishedElsewhere(repeatedRun, outputs),
               otherwise = findSourcesFinishedOtherwise(repeatedRun, outputs),
               lackGain = staysWithoutReplayGain(repeatedRun, outputs)] {
             resetConvertButton();
             if (!problem.isEmpty())
                 return tell(this, problem, advice);
-            elsewhere.empty() ? confirmEarlierSettings(otherwise, lackGain, start)
-                              : confirmFinishedSources(elsewhere, start);
+            confirmDeletedSources(deleted, [=, this] {
+                elsewhere.empty() ? confirmEarlierSettings(otherwise, lackGain, start)
+                                  : confirmFinishedSources(elsewhere, start);
+            });
         });
     });
 }
 
 // A question about songs that are there twice leads many users to delete some of them, and to start again.
-void ZKTPreConvertDialog::leaveOutDeletedFiles(std::function<void()> confirmed)
+void ZKTPreConvertDialog::confirmDeletedSources(const std::set<XStr> &deleted,
+                                                std::function<void()> confirmed)
 {
-    if (!hasReturned_)
+    if (deleted.empty() || deleted.size() == setup_->checkedCount())
         return confirmed();
-    std::vector<QXConvertSource> sources;
-    for (const ZKTPreConvertEntry &entry : setup_->entries)
-        if (entry.checked)
-            sources.push_back(entry.source2);
-    runInBackground(this, [=, this]() -> std::function<void()> {
-        std::set<XStr> deleted;
-        for (const QXConvertSource &source : sources)
-            for (const XStr &path : source.files())
-                if (!FileExists(path) && FileExists(GetParentFolder(path)))   // else its disk may be missing
-                    deleted.insert(source.urlPerceived());
-        return [=, this] {
-            if (deleted.empty() || deleted.size() == sources.size())
-                return confirmed();
-            ask(this, "Files that are no longer there: " + QString::number(deleted.size()) + ".",
-                "If you have renamed or moved them, cancel and choose them again.", "Convert the Others",
-                [=, this](bool accepted) {
-                    if (!accepted)
-                        return;
-                    for (ZKTPreConvertEntry &entry : setup_->entries)
-                        entry.checked = entry.checked && !deleted.contains(entry.source2.urlPerceived());
-                    refreshFileCount();
-                    confirmed();
-                });
-        };
-    });
+    ask(this, "Files that are no longer there: " + QString::number(deleted.size()) + ".",
+        "If you have renamed or moved them, cancel and choose them again.", "Convert the Others",
+        [=, this](bool accepted) {
+            if (!accepted)
+                return;
+            for (ZKTPreConvertEntry &entry : setup_->entries)
+                entry.checked = entry.checked && !deleted.contains(entry.source2.urlPerceived());
+            refreshFileCount();
+            confirmed();
+        });
 }
 
 // Otherwise, who continues with an empty disk because the first one was full would get only the rest there.

@@ -53,7 +53,7 @@ private:
     void findOtherDisk();
     void confirmSourceChange(const XStr &rootOnOtherDisk, std::function<void()> confirmed);
     void checkDestinations();
-    void leaveOutDeletedFiles(std::function<void()> confirmed);
+    void confirmDeletedSources(const std::set<XStr> &deleted, std::function<void()> confirmed);
     void confirmFinishedSources(const std::vector<QXConvertSource> &elsewhere,
                                 std::function<void()> confirmed);
     void confirmEarlierSettings(const std::vector<QXConvertSource> &finished, bool lackReplayGain,
