@@ -921,9 +921,12 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
             return done(false);
         nameDisc(confirmFileNames(state, host(), done));   // a playlist or a cover may exist
     };
-    if (state->mixesDiscNames)
+    if (state->encoderMixingDiscs) {
+        const QString extension = toQ(state->encoders[*state->encoderMixingDiscs].outputExtension());
+        const QString files = state->encoders.size() > 1 ? "This concerns the " + extension + " files. " : "";
         return nameDisc(ask(host(), "Songs from several discs would be mixed in one folder.",
-                            missingDiscNumberAdvice, "Rip", confirmNames));
+                            files + missingDiscNumberAdvice, "Rip", confirmNames));
+    }
     if (state->repeatedDiscNumber == 0)
         return confirmNames(true);
     const QString advice = "Both count as disc %1, so players would mix their tracks. If they belong to one "

@@ -18,7 +18,9 @@ protected:
                               disc.infoForNaming(index), disc.infoForNaming(index, false),
                               disc.trackList()->rippedFilesOf(*disc.trackList()->tracks()[index])});
         names = {};
-        names.encoders.assign(encoders, settings.profile().outputs().at(0));
+        names.encoders = settings.profile().outputs();
+        names.encoders.resize(std::max(names.encoders.size(), encoders),
+                              ZKTMultiEncEntry(names.encoders.at(0)));
         return planOutputs(names, tracks, disc.trackList()->discRecord());
     }
     STCDTrack &track(size_t index) { return *disc.trackList()->trackRecords()[index]; }
@@ -218,7 +220,7 @@ TEST_F(Ripping, AsksBeforeADiscJoinsUnknownFilesOfAnother)
                    files);
         setValues(L"Disc", (XStr(number) + L"|" + number + L"|" + number).c_str());
         EXPECT_EQ(plan(), L"");
-        return std::pair(names.repeatedDiscNumber, names.mixesDiscNames);
+        return std::pair(names.repeatedDiscNumber, names.encoderMixingDiscs.has_value());
     };
     const std::string other = "make 1 Uno 4 Box 1 flac; make 2 Due 5 Box 1 flac; make 3 Tre 6 Box 1 flac";
     EXPECT_EQ(isAsked(other, L""), std::pair(int64_t{1}, false));
@@ -237,6 +239,15 @@ TEST_F(Ripping, AsksBeforeADiscJoinsUnknownFilesOfAnother)
     EXPECT_EQ(isAsked(other, L"2"), std::pair(int64_t{0}, true));
     EXPECT_EQ(isAsked("make 1 One 1 Box 1 mp3; make 4 Bonus 2 Box 1 mp3; make 5 More 3 Box 1 mp3", L""),
               nothing);
+
+    ZKTMultiEncConfig config;
+    ZKTFileNaming naming = settings.profile().outputs().at(0).fileNaming;
+    config.entries = {{L"FLAC", {}, naming, {}}, {L"Wave", {}, naming, {}}};
+    config.entries[0].fileNaming.dynamicFormat = L"[album]/[disc]-[track] [title]";
+    settings.setEncoderName(QXEncoderDesc::strMultiEncoder);
+    settings.setEncoderArgs({config.toString(), {}, {}});
+    EXPECT_EQ(isAsked(other, L"2"), std::pair(int64_t{0}, true));
+    EXPECT_EQ(names.encoderMixingDiscs, 1u) << "only its names lack the disc";
 }
 
 TEST_F(Ripping, AsksBeforeASingleJoinsItsAlbum)

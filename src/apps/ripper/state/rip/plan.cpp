@@ -403,12 +403,13 @@ std::vector<Song> findSongsOfUnknownDiscs(const XStr &folder, const std::vector<
 // Many players sort the songs of an album by the numbers of disc and track, and others by their file names.
 // Finds out whether they would mix this disc with another one in the album's folder. Its unchecked tracks
 // count, too: once one of its files is there, the user isn't asked again. The paths are those of planOutputs.
-void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
+void findMixedDisc(ZKTCheckFilenamesState &state, size_t encoder, const std::vector<PlannedTrack> &tracks,
                    const std::vector<std::optional<XStr>> &paths, OtherRips &otherRips,
                    const std::vector<SongBeingRipped> &ofOtherWindows)
 {
-    const ZKTMultiEncEntry &output = state.encoders[0];
-    const XStr folder = GetParentFolder(state.entries[0].destination);
+    const ZKTMultiEncEntry &output = state.encoders[encoder];
+    const XStr folder = GetParentFolder(
+        std::ranges::find(state.entries, encoder, &ZKTCheckFileNamesEntry::encoder)->destination);
     const auto isInFolder = [&](const RippedFile &file) {
         return GetParentFolder(file.Path) == folder && FileExists(file.Path);
     };
@@ -425,11 +426,14 @@ void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack
         numbers.insert(writtenTags(track, output).GetValue(L"Track").ToInt64());
     Names names;
     for (size_t i = 0; i < tracks.size(); ++i)
-        if (const auto &path = paths[i * state.encoders.size()]; path && GetParentFolder(*path) == folder)
+        if (const auto &path = paths[i * state.encoders.size() + encoder];
+            path && GetParentFolder(*path) == folder)
             names[nameOf(*path)] = static_cast<int64_t>(i);
-    std::map<int64_t, Names> others;   // by the numbers of their discs
+    // By the numbers of their discs and their extensions, since each format may have names of its own.
+    std::map<std::pair<int64_t, XStr>, Names> others;
     const auto addSong = [&](const XStr &path, const NTag &tags) {
-        others[discNumberOf(tags)][nameOf(path)] = tags.GetValue(L"Track").ToInt64();
+        others[{discNumberOf(tags), GetFileExtension(path)}][nameOf(path)] =
+            tags.GetValue(L"Track").ToInt64();
     };
     for (const XStr &path : otherRips.findIn(folder))
         addSong(path, QXMediaFileInfo::readLiteInfoFromFile(path).IDTags);
@@ -439,20 +443,23 @@ void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack
         if (!song.IsOfSameDisc && GetParentFolder(song.Path) == folder)
             addSong(song.Path, song.Tags);
     const int64_t disc = discNumberOf(writtenTags(tracks[0], output));
-    if (std::ranges::any_of(others[disc] | std::views::values,
-                            [&](int64_t track) { return numbers.contains(track); })) {
-        state.repeatedDiscNumber = disc;
-        return;
-    }
+    for (const auto &[key, other] : others)
+        if (key.first == disc && std::ranges::any_of(other | std::views::values, [&](int64_t track) {
+                return numbers.contains(track);
+            })) {
+            state.repeatedDiscNumber = disc;
+            return;
+        }
     const auto isInOrder = [](const Names &songs) {
         return !songs.empty() && std::ranges::is_sorted(songs | std::views::values);
     };
     const bool lacksDisc =
         nameWith(output, tracks[0], L"Disc", L"8") == nameWith(output, tracks[0], L"Disc", L"9");
-    state.mixesDiscNames = lacksDisc && isInOrder(names) &&
-                           std::ranges::any_of(others | std::views::values, [&](const Names &other) {
-                               return isInOrder(other) && DoNamesAlternate(names, other);
-                           });
+    if (lacksDisc && isInOrder(names) &&
+        std::ranges::any_of(others | std::views::values, [&](const Names &other) {
+            return isInOrder(other) && DoNamesAlternate(names, other);
+        }))
+        state.encoderMixingDiscs = encoder;
 }
 
 // Returns the reason if another window is writing the same files. This rip's would only get numbers.
@@ -698,12 +705,15 @@ XStr planOutputs(ZKTCheckFilenamesState &state, std::vector<PlannedTrack> tracks
     const auto isNewOrOfOtherDisc = [&](const XStr &path) {
         return isNew(path) || state.otherDiscs.contains(path);
     };
-    const auto allSongs = [&](const auto &test) {
-        return [&](const ZKTCheckFileNamesEntry &entry) { return std::ranges::all_of(entry.songs(), test); };
-    };
-    if (std::ranges::any_of(state.entries, allSongs(isNew)) &&
-        std::ranges::all_of(state.entries, allSongs(isNewOrOfOtherDisc)))
-        findMixedDisc(state, tracks, paths, otherRips, ofOtherWindows);
+    for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
+        XStrList songs;
+        for (const ZKTCheckFileNamesEntry &entry : state.entries)
+            if (entry.encoder == encoder)
+                songs.Append(entry.songs(), false);
+        if (state.repeatedDiscNumber == 0 && !state.encoderMixingDiscs && std::ranges::any_of(songs, isNew) &&
+            std::ranges::all_of(songs, isNewOrOfOtherDisc))
+            findMixedDisc(state, encoder, tracks, paths, otherRips, ofOtherWindows);
+    }
     return {};
 }
 
