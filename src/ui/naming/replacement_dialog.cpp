@@ -76,11 +76,12 @@ QXOptionsFileName::QXOptionsFileName(bool forRipper)
     table->addWidget(noteLabel("A character that is replaced with * is left out."));
     body()->addLayout(table, 1);
     body()->addWidget(asciiOnly_);
-    if (!forRipper)   // which has no sources with names
-        body()->addWidget(
-            noteLabel("All profiles use these names, so songs that were converted under other names "
-                      "are converted again. \"Preserve Source Path\" keeps the names of the "
-                      "sources."));
+    body()->addWidget(noteLabel(
+        forRipper
+            ? "All profiles use these names, so albums that were ripped under other names are there twice "
+              "if their discs are ripped again."
+            : "All profiles use these names, so songs that were converted under other names are converted "
+              "again. \"Preserve Source Path\" keeps the names of the sources."));
     footer()->addLeading(helpButton("naming"));
     addCancelButton();
     addAcceptButton();

@@ -45,6 +45,14 @@ private:
     OffsetControls *offset_ = nullptr;
 };
 
+// The title of the window names a single profile.
+QXPanelCommit *withScopeNote(QXPanelCommit *page)
+{
+    static_cast<QVBoxLayout *>(page->layout())
+        ->insertWidget(0, noteLabel("The settings on this page hold for all profiles."));
+    return page;
+}
+
 CDRipperOptions::CDRipperOptions(OptionsTarget target)
     : OptionsWindow("Options: " + toQ(target.profile.profileName())), target_(std::move(target))
 {
@@ -53,11 +61,11 @@ CDRipperOptions::CDRipperOptions(OptionsTarget target)
     addPage("Secure", "shield-check", [this] { return makeMethodSettingsPage(secureOptions(), L"UseC2"); });
     addPage("DbD", "bandaid",
             [this] { return makeMethodSettingsPage(playerEmulationOptions(), L"DbDInterpolate"); });
-    addPage("Internet", "globe2", [] { return new QXInternetSettings; });
+    addPage("Internet", "globe2", [] { return withScopeNote(new QXInternetSettings); });
     addPage("Codecs", "file-earmark-music",
-            [] { return new ZKTConfigPanelCodecs({.showDecodingOptions = false}); });
-    addPage("Tagging", "tags", [] { return new ZKTConfigPanelTagging; });
-    addPage("Diagnostics", "activity", [] { return new ZKTConfigPanelDiagnostics(false); });
+            [] { return withScopeNote(new ZKTConfigPanelCodecs({.showDecodingOptions = false})); });
+    addPage("Tagging", "tags", [] { return withScopeNote(new ZKTConfigPanelTagging); });
+    addPage("Diagnostics", "activity", [] { return withScopeNote(new ZKTConfigPanelDiagnostics(false)); });
     showPage(Method);
     addAcceptButton("Close");
     setPreferredSize(1000, 670);
