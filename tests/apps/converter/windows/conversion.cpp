@@ -820,7 +820,7 @@ TEST_F(ConverterWindow, LeavesOutSongsThatWereDeletedAfterAQuestion)
     press("convert");
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("/in/Home: 1 of 1"));
     answer("Cancel");
-    home.Run("rm in/Home/song.flac");
+    home.Run("rm -r in/Home");
     press("convert");
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Files that are no longer there: 1."));
     answer("Convert the Others");

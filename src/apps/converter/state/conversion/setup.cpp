@@ -7,6 +7,7 @@
 #include "core/text/text_tools.h"
 #include "engine/properties.h"
 #include "engine/queries/media_format_filter.h"
+#include "platform/volumes.h"
 #include "tags/playlists/playlist.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/urls.h"
@@ -184,6 +185,17 @@ findSourcesWithout(const std::vector<SourceToConvert> &sources, const std::vecto
             found.push_back(source.source2);
     }
     return found;
+}
+
+std::set<XStr> findDeletedSources(const std::vector<QXConvertSource> &sources)
+{
+    const MountedVolumes volumes;
+    std::set<XStr> deleted;
+    for (const QXConvertSource &source : sources)
+        for (const XStr &path : source.files())
+            if (!FileExists(path) && volumes.IsStillMounted(PathToOS(path)))
+                deleted.insert(source.urlPerceived());
+    return deleted;
 }
 
 std::vector<QXConvertSource> findSourcesFinishedElsewhere(const std::vector<SourceToConvert> &sources,

@@ -70,6 +70,8 @@ private:
     const std::vector<QXFinishedSource> repeatedRun_;
 };
 
+// Returns the sources that were deleted since they were chosen. Those on a missing disk don't count.
+std::set<XStr> findDeletedSources(const std::vector<QXConvertSource> &sources);
 // Returns the sources that the repeated run has finished, but whose files are not in an output folder: the
 // user may have chosen another one, or inserted an empty disk. Accesses the disks.
 std::vector<QXConvertSource> findSourcesFinishedElsewhere(const std::vector<SourceToConvert> &sources,

@@ -114,7 +114,7 @@ bool makesOtherVersion(const ChainEffect &effect)
 {
     return cutsSongs(effect) ||
            IsOneOfNoCase(effect.Path, {L"Fade", L"Insert Audio", L"Karaoke (Voice, Instrument Removal)",
-                                       L"Loop", L"Reverse", L"Speed"});
+                                       L"Loop", L"Reverse", L"Speed", L"Write Silence"});
 }
 
 static bool writesNamedPlaylist(const ChainEffect &effect)

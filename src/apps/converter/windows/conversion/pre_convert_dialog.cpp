@@ -380,17 +380,6 @@ void ZKTPreConvertDialog::confirmSourceChange(const XStr &rootOnOtherDisk, std::
         });
 }
 
-// If the folder is missing, too, so may be the disk.
-static std::set<XStr> findDeletedSources(const std::vector<QXConvertSource> &sources)
-{
-    std::set<XStr> deleted;
-    for (const QXConvertSource &source : sources)
-        for (const XStr &path : source.files())
-            if (!FileExists(path) && FileExists(GetParentFolder(path)))
-                deleted.insert(source.urlPerceived());
-    return deleted;
-}
-
 // This happens in the background, because the volume of a destination may have to be mounted first.
 void ZKTPreConvertDialog::checkDestinations()
 {
