@@ -115,6 +115,13 @@ QLayout *SettingsPane::makeOutputSection()
     return section;
 }
 
+// A card may have been inserted since, which the list of folders then offers.
+void SettingsPane::enterEvent(QEnterEvent *event)
+{
+    settings_.refreshVolumes();
+    QWidget::enterEvent(event);
+}
+
 bool SettingsPane::validate()
 {
     // The rip itself checks whether the multi encoder has outputs. That message closes by itself.

@@ -22,6 +22,9 @@ public:
     void commitFolder();   // stores a folder that the user has typed
     bool validate();       // returns false if the encoder's page has reported invalid values
 
+protected:
+    void enterEvent(QEnterEvent *event) override;
+
 private:
     QLayout *makeEncoderSection();
     QLayout *makeOutputSection();
