@@ -187,7 +187,7 @@ PageTable methodOptions()
             invertedCheck(L"NoDeemphasis", L"De-emphasise pre-emphasised tracks"),
             invertedCheck(L"NoTrackTechnical", L"Detect track technical details"),
             check(L"PreventHTOA", L"Ignore hidden track before track 1")
-                .withHint(L"All profiles share these three. The last two apply when a disc is inserted"),
+                .withHint(L"These three hold for all profiles, the last two from the next disc on"),
         }};
 }
 
