@@ -479,9 +479,20 @@ std::string MountedVolumes::FindPoint(const std::string &path) const
 {
     std::error_code error;
     fs::path target = path;
-    // weakly_canonical doesn't resolve a link to a file that is missing, as all files of the volume may be.
-    for (int links = 0; links < 40 && fs::is_symlink(target, error); ++links)
-        target = target.parent_path() / fs::read_symlink(target, error);
+    // weakly_canonical doesn't resolve a link to a file or folder that is missing, as all may be that are on
+    // the volume.
+    for (int links = 0; links < 40; ++links) {
+        fs::path present = target, missing;
+        while (present.has_relative_path() && !fs::exists(fs::symlink_status(present, error))) {
+            missing = missing.empty() ? present.filename() : present.filename() / missing;
+            present = present.parent_path();
+        }
+        if (!fs::is_symlink(present, error))
+            break;
+        target = present.parent_path() / fs::read_symlink(present, error);
+        if (!missing.empty())
+            target /= missing;
+    }
     fs::path folder = ResolvePath(target);
     for (; folder.has_relative_path(); folder = folder.parent_path())
         if (points_.contains(folder))

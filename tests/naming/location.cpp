@@ -179,15 +179,20 @@ TEST(Location, IsNotLookedForOnASilentShareAtTheStart)
 TEST(MountedVolumes, IncludeThoseThatTheSystemShouldHaveMounted)
 {
     const ScratchFolder folder;
-    folder.Run(R"(mkdir -p "my disk" data/Rips; ln -s data link
+    folder.Run(R"(mkdir -p "my disk" data/Rips; ln -s data link; ln -s "my disk/Music" card
         printf '%s\n' '# comment' '' 'incomplete' '/dev/sdz1 none swap sw 0 0' "/dev/sdz2 / ext4 defaults 0 1" \
             "UUID=1 $PWD/my\\040disk ext4 defaults,nofail 0 2" "server:/music $PWD/link/Rips/ nfs noauto" \
             "UUID=2 $PWD/missing/ ext4 noauto" 'proc /proc proc defaults' > fstab)");
     const MountedVolumes volumes((folder / "fstab").c_str());
     const std::pair<const char *, const char *> cases[] = {
-        {"my disk/Music/1.flac", "my disk"}, {"my disk", "my disk"}, {"my disk 2/1.flac", ""},
-        {"data/Rips/1.flac", "data/Rips"},   {"data/1.flac", ""},    {"link/Rips/1.flac", "data/Rips"},
+        {"my disk/Music/1.flac", "my disk"},
+        {"my disk", "my disk"},
+        {"my disk 2/1.flac", ""},
+        {"data/Rips/1.flac", "data/Rips"},
+        {"data/1.flac", ""},
+        {"link/Rips/1.flac", "data/Rips"},
         {"missing/1.flac", "missing"},
+        {"card/Live/1.flac", "my disk"},
     };
     for (const auto &[path, point] : cases) {
         EXPECT_EQ(volumes.FindPoint(folder / path), *point ? folder / point : "") << path;
