@@ -53,13 +53,6 @@ void FindOlderFiles(std::vector<ZKTCheckFileNamesEntry> &entries, const std::vec
     }
 }
 
-// Returns the folder in which all outputs of the encoder are.
-XStr OutputFolderOf(const ZKTCheckFileNamesEntry &output, const ZKTFileNaming &naming)
-{
-    return naming.isSameFolder() || !naming.destination ? GetParentFolder(output.destination)
-                                                        : EnsureTrailingSlash(naming.destination->url());
-}
-
 // Returns the files below a folder by their names, without those that were thrown away, on Windows also to
 // "$RECYCLE.BIN".
 std::multimap<XStr, XStr> ListFilesBelow(const XStr &folder)
@@ -116,10 +109,10 @@ public:
         for (ZKTCheckFileNamesEntry *const entry : entries) {
             const SourceToConvert &source = sources_[entry->userData];
             if (source.repeatsMovedFiles ||
-                !std::ranges::count(earlier_.MadeFrom(source.source2.urlForConversion(), PatternOf(*entry)),
+                !std::ranges::count(earlier_.MadeFrom(source.source2.urlForConversion(), NamingOf(*entry)),
                                     entry->destination))
                 continue;
-            const XStr folder = OutputFolderOf(*entry, encoders_[entry->encoder].fileNaming);
+            const XStr folder = NamingOf(*entry).Folder;
             const auto [files, isNew] = filesByName.try_emplace(folder);
             if (isNew)
                 files->second = ListFilesBelow(folder);
@@ -137,12 +130,12 @@ public:
     }
 
     // If the tags or the path of a source have changed since, its output is still there under the name that
-    // the same pattern gave it then. With an effect such as "Fade", it may be another version.
+    // it got then. With an effect such as "Fade", it may be another version.
     void FindOfChangedSources(const std::vector<ZKTCheckFileNamesEntry *> &entries)
     {
         for (ZKTCheckFileNamesEntry *const entry : entries)
             for (const XStr &path :
-                 earlier_.MadeFrom(sources_[entry->userData].source2.urlForConversion(), PatternOf(*entry))) {
+                 earlier_.MadeFrom(sources_[entry->userData].source2.urlForConversion(), NamingOf(*entry))) {
                 if (!KeepSongs(encoders_[entry->encoder].dspEffects) &&
                     earlier_.HasSettings(path, settings_[entry->encoder]) != true)
                     continue;
@@ -160,12 +153,12 @@ public:
         const auto isLossless = [](const QXMediaFileInfo &info) {
             return IsLosslessSource(GetFileExtension(info.url), info.MediaProps.GetValue(L"Audio Quality"));
         };
-        std::map<XStr, std::vector<Lost>> lost;   // by pattern
+        std::map<OutputNaming, std::vector<Lost>> lost;
         for (ZKTCheckFileNamesEntry *const entry : entries) {
             KL::checkAbort();
             if (!entry->formerFile.IsEmpty())
                 continue;
-            const auto [outputs, isNew] = lost.try_emplace(PatternOf(*entry));
+            const auto [outputs, isNew] = lost.try_emplace(NamingOf(*entry));
             if (isNew)
                 for (const XStr &path : earlier_.OfLostSources(outputs->first))
                     if (!IsWritten(path)) {
@@ -196,7 +189,7 @@ public:
             const XStr &original = source.source2.urlForConversion();
             if (!entry->formerFile.IsEmpty())
                 continue;
-            for (const XStr &path : earlier_.MadeFromCopies(original, PatternOf(*entry))) {
+            for (const XStr &path : earlier_.MadeFromCopies(original, NamingOf(*entry))) {
                 const XStr &copy = earlier_.SourceOf(path);
                 const auto isOfSameAlbum = [&] {
                     return EndOfPath(copy, 2) == EndOfPath(original, 2) ||
@@ -222,9 +215,9 @@ private:
         bool IsLossless;
     };
 
-    XStr PatternOf(const ZKTCheckFileNamesEntry &entry) const
+    OutputNaming NamingOf(const ZKTCheckFileNamesEntry &entry) const
     {
-        return encoders_[entry.encoder].namingPattern();
+        return OutputNaming::Of(encoders_[entry.encoder], entry.destination);
     }
 
     // Most runs never ask, and a phone takes long to find all files.
@@ -240,43 +233,65 @@ private:
 
     void Consider(ZKTCheckFileNamesEntry &entry, const XStr &path)
     {
-        if (path.StartsWith(OutputFolderOf(entry, encoders_[entry.encoder].fileNaming)) && FileExists(path) &&
-            !IsWritten(path) && !sourceFiles_.contains(numbers_.Of(path)))
+        if (path.StartsWith(NamingOf(entry).Folder) && FileExists(path) && !IsWritten(path) &&
+            !sourceFiles_.contains(numbers_.Of(path)))
             candidates_.emplace_back(&entry, path).State.Add(path);
     }
 
-    // An album that has another name now replaces most songs of the old one. Otherwise, it is a best-of.
-    // Songs without an album can be a mix, so their folder stands for it.
+    // An album that was ripped again has nearly the same songs, whatever its name is now. A best-of, a mix or
+    // an EP shares some songs with other albums, and its files stay.
     void KeepOtherAlbums(const std::vector<Lost> &outputs,
                          const std::vector<ZKTCheckFileNamesEntry *> &entries) const
     {
-        std::map<XStr, ZKTCheckFileNamesEntry *> replacing;
-        for (ZKTCheckFileNamesEntry *const entry : entries)
-            replacing[entry->formerFile] = entry;
-        const auto groupOf = [this](const Lost &old) {
-            const XStr &album = old.Contents.Texts[0];
-            return album.IsEmpty() ? GetParentFolder(earlier_.SourceOf(old.Path)) : album;
-        };
-        std::map<XStr, int> balance;   // how many more songs of a group are replaced than stay
+        std::map<XStr, const Lost *> byPath;
         for (const Lost &old : outputs)
-            balance[groupOf(old)] += replacing.contains(old.Path) ? 1 : -1;
-        for (const Lost &old : outputs) {
-            const auto found = replacing.find(old.Path);
-            const XStr group = groupOf(old);
-            if (found == replacing.end() || balance[group] > 0)
+            byPath[old.Path] = &old;
+        // Songs without an album can be a mix, so their folder stands for it.
+        const auto albumOf = [](const Song &song, const XStr &source) {
+            return song.Texts[0].IsEmpty() ? GetParentFolder(source) : song.Texts[0];
+        };
+        using Album = std::pair<XStr, XStr>;   // its name, and the extension of its files
+        const auto oldAlbum = [&](const Lost &old) {
+            return Album(albumOf(old.Contents, earlier_.SourceOf(old.Path)), GetFileExtension(old.Path));
+        };
+        std::map<const ZKTCheckFileNamesEntry *, Album> newAlbums;
+        std::map<Album, int> oldSongs, newSongs;
+        std::map<std::pair<Album, Album>, int> sharedSongs;
+        for (const Lost &old : outputs)
+            ++oldSongs[oldAlbum(old)];
+        for (const ZKTCheckFileNamesEntry *const entry : entries) {
+            const auto old = byPath.find(entry->formerFile);
+            if (old == byPath.end() && !entry->formerFile.IsEmpty())
+                continue;   // its source is known
+            const SourceToConvert &source = sources_[entry->userData];
+            const Album album(
+                albumOf(ReadSong(source, encoders_[entry->encoder]), source.source2.urlForConversion()),
+                GetFileExtension(entry->destination));
+            newAlbums[entry] = album;
+            ++newSongs[album];
+            if (old != byPath.end())
+                ++sharedSongs[{oldAlbum(*old->second), album}];
+        }
+        for (ZKTCheckFileNamesEntry *const entry : entries) {
+            const auto found = byPath.find(entry->formerFile);
+            if (found == byPath.end())
                 continue;
-            ZKTCheckFileNamesEntry &entry = *found->second;
-            const SourceToConvert &source = sources_[entry.userData];
-            if (ReadSong(source, encoders_[entry.encoder]).Texts[0] != group &&
-                GetParentFolder(source.source2.urlForConversion()) != group)
-                entry.formerFile.Clear();
+            const Album old = oldAlbum(*found->second), &album = newAlbums[entry];
+            const int shared = sharedSongs[{old, album}];
+            const int missing = oldSongs[old] - shared, added = newSongs[album] - shared;
+            const XStr folder = GetParentFolder(sources_[entry->userData].source2.urlForConversion());
+            // Only a part was ripped again, or tagged.
+            const bool isSameAlbum = (old.first == album.first || old.first == folder) && added == 0;
+            if (!isSameAlbum && 4 * (missing + added) > oldSongs[old])
+                entry->formerFile.Clear();
         }
     }
 
     // The source may hold another recording since. If only the format has changed, as often for a whole
     // collection, some seconds suffice as for other existing files. Otherwise the tags tell nothing. Effects
     // such as "Trim Silence" leave enough audio to recognise the song. If its file is shorter now than the
-    // old output, that may be the only complete copy.
+    // old output, that may be the only complete copy. If a song had files in several formats, each one
+    // replaces its own.
     void Compare()
     {
         RemoveCandidates([this](const Song &song, const Song &existing, const Candidate &candidate) {
@@ -288,6 +303,9 @@ private:
                 RemoveFileExtension(candidate.Path) == RemoveFileExtension(entry.destination);
             return !(hasSameName && song.IsSameSong(existing)) &&
                    (!song.HasSameLength(existing) || !song.HasSameAudioThroughout(existing));
+        });
+        std::ranges::stable_partition(candidates_, [](const Candidate &candidate) {
+            return GetFileExtension(candidate.Path) == GetFileExtension(candidate.Entry->destination);
         });
         for (const auto &[entry, path, state] : std::exchange(candidates_, {}))
             if (entry->formerFile.IsEmpty() && taken_.insert(path).second) {

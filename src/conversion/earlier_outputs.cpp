@@ -33,6 +33,14 @@ XStr EndOfPath(const XStr &path, int folders)
     return start == std::wstring_view::npos ? path : XStr(std::wstring_view(path).substr(start));
 }
 
+OutputNaming OutputNaming::Of(const ZKTMultiEncEntry &encoder, const XStr &output)
+{
+    const ZKTFileNaming &naming = encoder.fileNaming;
+    return {encoder.namingPattern(), naming.isSameFolder() || !naming.destination
+                                         ? GetParentFolder(output)
+                                         : EnsureTrailingSlash(naming.destination->url())};
+}
+
 static bool IsOnOtherDisk(const XStr &path, const XStr &source)
 {
     const std::optional<FileIdentity> file = GetFileIdentity(path), other = GetFileIdentity(source);
@@ -49,7 +57,7 @@ EarlierOutputs::EarlierOutputs(VolumePaths paths) : paths_(std::move(paths))
         const XStr path = paths_.FromStored(textAt(0));
         const Origin origin = {paths_.FromStored(textAt(1)),
                                textAt(2),
-                               textAt(3),
+                               {textAt(3), paths_.FromStored(textAt(7))},
                                static_cast<int64_t>(fields.At(4).AsNumber()),
                                static_cast<int64_t>(fields.At(5).AsNumber()),
                                textAt(6)};
@@ -61,7 +69,16 @@ EarlierOutputs::EarlierOutputs(VolumePaths paths) : paths_(std::move(paths))
     }
 }
 
-std::vector<XStr> EarlierOutputs::MadeFrom(const XStr &source, const XStr &pattern) const
+// The folder may be on a copy of its memory card now. Another one in it can belong to another device, or be
+// an archive.
+bool EarlierOutputs::HasNaming(const XStr &output, const OutputNaming &naming) const
+{
+    const auto &[pattern, folder] = origins_.at(output).Naming;
+    return pattern == naming.Pattern && (folder.IsEmpty() || folder == naming.Folder ||
+                                         paths_.OnVolumeOf(naming.Folder, folder) == naming.Folder);
+}
+
+std::vector<XStr> EarlierOutputs::MadeFrom(const XStr &source, const OutputNaming &naming) const
 {
     std::vector<XStr> outputs;
     for (auto [output, end] = byPath_.equal_range(source); output != end; ++output)
@@ -70,28 +87,27 @@ std::vector<XStr> EarlierOutputs::MadeFrom(const XStr &source, const XStr &patte
     for (auto [output, end] = byInode_.equal_range(inode); output != end; ++output)
         if (const XStr &former = origins_.at(output->second).Source; former != source && !FileExists(former))
             outputs.push_back(output->second);
-    std::erase_if(outputs, [&](const XStr &path) { return origins_.at(path).Pattern != pattern; });
+    std::erase_if(outputs, [&](const XStr &path) { return !HasNaming(path, naming); });
     std::ranges::sort(outputs, std::greater(), [&](const XStr &path) { return origins_.at(path).Run; });
     return outputs;
 }
 
-std::vector<XStr> EarlierOutputs::OfLostSources(const XStr &pattern) const
+std::vector<XStr> EarlierOutputs::OfLostSources(const OutputNaming &naming) const
 {
     const MountedVolumes volumes;
     std::vector<XStr> outputs;
     for (const auto &[path, origin] : origins_)
-        if (origin.Pattern == pattern && origin.Source.StartsWith(L"/") && !FileExists(origin.Source) &&
+        if (HasNaming(path, naming) && origin.Source.StartsWith(L"/") && !FileExists(origin.Source) &&
             volumes.IsStillMounted(PathToOS(origin.Source)) && FileExists(path))
             outputs.push_back(path);
     return outputs;
 }
 
-std::vector<XStr> EarlierOutputs::MadeFromCopies(const XStr &source, const XStr &pattern) const
+std::vector<XStr> EarlierOutputs::MadeFromCopies(const XStr &source, const OutputNaming &naming) const
 {
     std::vector<XStr> outputs;
     for (auto [output, end] = byName_.equal_range(EndOfPath(source, 1)); output != end; ++output)
-        if (const Origin &origin = origins_.at(output->second);
-            origin.Pattern == pattern && IsOnOtherDisk(source, origin.Source))
+        if (HasNaming(output->second, naming) && IsOnOtherDisk(source, origins_.at(output->second).Source))
             outputs.push_back(output->second);
     return outputs;
 }
@@ -143,7 +159,7 @@ void EarlierOutputs::Rename(const std::map<XStr, XStr> &newPaths)
     std::map<XStr, Origin> origins;
     for (auto &[path, origin] : origins_) {
         if (const auto source = newPaths.find(origin.Source); source != newPaths.end())
-            origin = {source->second, FindInode(source->second), origin.Pattern, origin.Run, origin.Size,
+            origin = {source->second, FindInode(source->second), origin.Naming, origin.Run, origin.Size,
                       origin.Settings};
         const auto output = newPaths.find(path);
         origins[output == newPaths.end() ? path : output->second] = origin;
@@ -159,10 +175,11 @@ void EarlierOutputs::Write() const
         fields.Add(paths_.ToStored(path));
         fields.Add(paths_.ToStored(origin.Source));
         fields.Add(origin.Inode);
-        fields.Add(origin.Pattern);
+        fields.Add(origin.Naming.Pattern);
         fields.Add(origin.Run);
         fields.Add(origin.Size);
         fields.Add(origin.Settings);
+        fields.Add(paths_.ToStored(origin.Naming.Folder));
         list.Add(std::move(fields));
     }
     (void)XJSON::WriteFile(ListPath(), list);   // without it, the user is not asked about these files
@@ -176,24 +193,22 @@ void EarlierOutputs::Add(const QXConversionSpec &run, const VolumePaths &paths)
     };
     if (!FileExists(ListPath()) && std::ranges::none_of(run.entries, isRemembered) && run.skipped.empty())
         return;
-    XStrList patterns, settings;
-    for (const ZKTMultiEncEntry &encoder : run.encoders) {
-        patterns.Add(encoder.namingPattern());
+    XStrList settings;
+    for (const ZKTMultiEncEntry &encoder : run.encoders)
         settings.Add(SettingsOf(encoder));
-    }
     XProcessMutex mutex(L"EarlierOutputs");
     const bool isLocked = mutex.LockWithin(2);
     EarlierOutputs outputs(paths);
     const int64_t now = time(nullptr);
     const auto remember = [&](const XStr &path, const XStr &source, size_t encoder) {
         const XStr known = outputs.origins_[path].Settings;
-        outputs.origins_[path] = {source, FindInode(source), patterns[encoder],
+        outputs.origins_[path] = {source, FindInode(source), OutputNaming::Of(run.encoders[encoder], path),
                                   now,    GetFileSize(path), known};
     };
     // The user may have moved a skipped output. The record of its former place tells that.
     const auto isKnown = [&](const XStr &path, const XStr &source, size_t encoder) {
         return outputs.origins_.contains(path) ||
-               std::ranges::any_of(outputs.MadeFrom(source, patterns[encoder]),
+               std::ranges::any_of(outputs.MadeFrom(source, OutputNaming::Of(run.encoders[encoder], path)),
                                    [&](const XStr &output) { return outputs.MayBeMoved(output, path); });
     };
     std::set<XStr> deleted;

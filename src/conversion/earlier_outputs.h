@@ -7,20 +7,29 @@
 
 XStr EndOfPath(const XStr &path, int folders);   // the name with the innermost folders
 
+// How outputs get their paths.
+struct OutputNaming {
+    XStr Pattern;
+    XStr Folder;   // in which all of them are, with its trailing "/"
+
+    static OutputNaming Of(const ZKTMultiEncEntry &encoder, const XStr &output);
+    auto operator<=>(const OutputNaming &) const = default;
+};
+
 // Remembers which files were made from which songs. If the tags or the folder of a song change, its next
 // output has another name, and the earlier one would stay beside it.
 class EarlierOutputs
 {
 public:
     explicit EarlierOutputs(VolumePaths paths = {});   // reads the list
-    // Returns the paths that the pattern gave to outputs of this song, the latest first, also while the song
+    // Returns the paths that outputs of this song got in the same way, the latest first, also while the song
     // had another path on its disk. They may not exist any more, and the source may hold another song now.
-    std::vector<XStr> MadeFrom(const XStr &source, const XStr &pattern) const;
-    // Returns those outputs that the pattern has named, whose songs are gone. Accesses the disks.
-    std::vector<XStr> OfLostSources(const XStr &pattern) const;
+    std::vector<XStr> MadeFrom(const XStr &source, const OutputNaming &naming) const;
+    // Returns those outputs whose songs are gone. Accesses the disks.
+    std::vector<XStr> OfLostSources(const OutputNaming &naming) const;
     // Returns those of files on other disks whose name and folder are the same: the collection may have been
     // copied. Albums can have equal names, too.
-    std::vector<XStr> MadeFromCopies(const XStr &source, const XStr &pattern) const;
+    std::vector<XStr> MadeFromCopies(const XStr &source, const OutputNaming &naming) const;
     // A memory card may have been copied to a larger one. Returns the copy of an output on the disk of
     // another file, or an empty path.
     XStr FindOnDiskOf(const XStr &neighbour, const XStr &output) const;
@@ -40,13 +49,14 @@ public:
 private:
     struct Origin {
         XStr Source;
-        XStr Inode;   // of the source; empty if a renamed file can't be recognised by it
-        XStr Pattern;
-        int64_t Run;     // its time, in seconds
-        int64_t Size;    // of the output
-        XStr Settings;   // as from SettingsOf; empty for copies, and if they aren't known
+        XStr Inode;            // of the source; empty if a renamed file can't be recognised by it
+        OutputNaming Naming;   // without a folder in lists of earlier versions
+        int64_t Run;           // its time, in seconds
+        int64_t Size;          // of the output
+        XStr Settings;         // as from SettingsOf; empty for copies, and if they aren't known
     };
 
+    bool HasNaming(const XStr &output, const OutputNaming &naming) const;
     // Songs were moved by the program itself: sources, outputs, or both.
     void Rename(const std::map<XStr, XStr> &newPaths);
     void Write() const;

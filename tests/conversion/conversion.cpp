@@ -994,7 +994,7 @@ TEST_F(Conversion, RemembersTheOutputsOfSongsThatWereRenamedMeanwhile)
     const QXConversionSpec again = plan();
     files.Run("mv in renamed");
     EXPECT_FALSE(ConversionRun(again).Wait());
-    EXPECT_EQ(EarlierOutputs().MadeFrom(song, output.namingPattern()).size(), 1u);
+    EXPECT_EQ(EarlierOutputs().MadeFrom(song, OutputNaming::Of(output, PathOf("out/1.wav"))).size(), 1u);
 }
 
 TEST_F(Conversion, NoticesThatFilesWereMadeWithOtherSettings)
@@ -1360,6 +1360,29 @@ TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
     EXPECT_EQ(formerFiles(plan({"1"})), ";");
 }
 
+TEST_F(Conversion, ReplacesNoFilesOfOtherFoldersAndFormats)
+{
+    files.Run("rm in/*; sox -n in/1.flac synth 8 sine 50-5000; metaflac --set-tag=TITLE=One in/1.flac");
+    const auto plan = [&](const char *folder, std::initializer_list<const wchar_t *> encoders) {
+        std::vector<ZKTMultiEncEntry> outputs;
+        for (const wchar_t *const encoder : encoders) {
+            ZKTMultiEncEntry &output = outputs.emplace_back();
+            output.encoder = encoder;
+            output.fileNaming =
+                ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf(folder)));
+            output.fileNaming.dynamicFormat = L"[title]";
+        }
+        return CheckFileNames({{QXConvertSource::withURL(PathOf("in/1.flac"))}}, outputs);
+    };
+    for (const char *const folder : {"out", "out/Phone"})
+        EXPECT_TRUE(ConversionRun(plan(folder, {L"mp3 (Lame)", L"Wave"}).takeSpec()).Wait());
+    files.Run("metaflac --remove-tag=TITLE --set-tag=TITLE=First in/1.flac");
+    EXPECT_EQ(plan("out", {L"Wave"}).entries[0].formerFile, PathOf("out/One.wav"));
+    const ZKTCheckFilenamesState both = plan("out", {L"Wave", L"mp3 (Lame)"});
+    EXPECT_EQ(both.entries[0].formerFile, PathOf("out/One.wav"));
+    EXPECT_EQ(both.entries[1].formerFile, PathOf("out/One.mp3"));
+}
+
 TEST_F(Conversion, KeepsTheOnlyLosslessFileOfASong)
 {
     files.Run("rm in/*; sox -n in/1.flac synth 8 sine 50-5000; metaflac --set-tag=TITLE=One in/1.flac");
@@ -1396,6 +1419,9 @@ TEST_F(Conversion, TakesABestOfForNoAlbumThatWasRippedAgain)
     files.Run("cp -r in again; mv in old; metaflac --remove-tag=ALBUM --set-tag=ALBUM=Anthology again/*");
     EXPECT_EQ(plan("again/", "1").entries[0].formerFile, L"");
     EXPECT_EQ(plan("again/", "123").entries[0].formerFile, PathOf("out/Singles/1.wav"));
+    files.Run("cd again; for i in 4 5; do sox -n $i.flac synth 8 sine 50-${i}000; "
+              "metaflac --set-tag=TITLE=$i --set-tag=ALBUM=Anthology $i.flac; done");
+    EXPECT_EQ(plan("again/", "12345").entries[0].formerFile, L"") << "the album has more songs than the EP";
 
     // Songs that were there before are no successors of a mix whose folder has another name now.
     files.Run("rm -r out/*; cp -r again mix; metaflac --set-tag=ARTIST=Mix mix/*; sleep 1.1");
