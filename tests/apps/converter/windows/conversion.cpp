@@ -603,6 +603,9 @@ TEST_F(ConverterWindow, AsksBeforeAnEarlierEffectChangesFurtherSongs)
         {L"Maximum Length", L"-lengthms=500", "will cut off a part of each song.", "Convert and Cut"},
         {L"Karaoke (Voice, Instrument Removal)", L"", "will change how each song sounds.",
          "Convert and Change"},
+        {L"ID Tag Processing", L"-add0=album=Live -add1=genre=Folk", "get the album \"Live\".",
+         "Convert and Tag"},
+        {L"ID Tag Processing", L"-add0=genre=Folk -case=3", nullptr, nullptr},
         {L"Bit Depth", L"-depth=16", nullptr, nullptr},
     };
     int songs = 0;

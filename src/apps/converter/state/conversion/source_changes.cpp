@@ -7,6 +7,7 @@
 #include "engine/module_lookup.h"
 #include "engine/properties.h"
 #include "naming/chosen_folder.h"
+#include "naming/variables.h"
 #include "naming/vocabulary.h"
 #include "platform/volumes.h"
 #include "tags/common_names.h"
@@ -124,16 +125,6 @@ static bool writesNamedPlaylist(const ChainEffect &effect)
            !name.Contains(L"[");
 }
 
-DSPChain findOneTimeEffects(const ZKTProfile &profile)
-{
-    DSPChain found;
-    for (const ZKTMultiEncEntry &output : profile.multiEncoders())
-        std::ranges::copy_if(output.dspEffects, std::back_inserter(found), [&](const ChainEffect &effect) {
-            return (makesOtherVersion(effect) && !profile.isUserProfile()) || writesNamedPlaylist(effect);
-        });
-    return found;
-}
-
 static constexpr std::pair<const wchar_t *, const char *> ShownFields[] = {
     {L"Artist", "the artist "}, {L"Album", "the album "}, {L"Title", "the title "}};
 
@@ -150,17 +141,50 @@ static QString quoted(const XStr &text)
     return '"' + toQ(shortLine(text, 40)) + '"';
 }
 
-static QString describeTags(const XStr &path, const NTag &tags)
+// Returns for example: the artist "Ann" and the album "Live".
+static QString listTags(const NTag &tags)
 {
     QStringList values;
     for (const auto &[field, name] : ShownFields)
         if (const XStr value = tags.GetValue(field); !value.IsEmpty())
             values += name + quoted(value);
-    if (values.isEmpty())
-        return {};
-    const QString last = values.takeLast();
-    return "For example, " + quoted(GetFileName(path)) + " gets " +
-           (values.isEmpty() ? last : values.join(", ") + " and " + last) + ".";
+    const QString last = values.isEmpty() ? QString() : values.takeLast();
+    return values.isEmpty() ? last : values.join(", ") + " and " + last;
+}
+
+static QString describeTags(const XStr &path, const NTag &tags)
+{
+    const QString values = listTags(tags);
+    return values.isEmpty() ? values : "For example, " + quoted(GetFileName(path)) + " gets " + values + ".";
+}
+
+QString describeSameTags(const ChainEffect &effect)
+{
+    constexpr const wchar_t *ownValue = L"1";   // whatever replaces it comes from the effect
+    NTag tags;
+    for (const auto &[field, name] : ShownFields)
+        tags.SetValue(field, ownValue);
+    NamingApplyTagEffects(tags, WriteDSPChain({effect}));
+    for (const auto &[field, name] : ShownFields)
+        if (tags.GetValue(field) == ownValue)
+            tags.SetValue(field, L"");
+    return listTags(tags);
+}
+
+bool givesSameTags(const ChainEffect &effect)
+{
+    return !describeSameTags(effect).isEmpty();
+}
+
+DSPChain findOneTimeEffects(const ZKTProfile &profile)
+{
+    DSPChain found;
+    for (const ZKTMultiEncEntry &output : profile.multiEncoders())
+        std::ranges::copy_if(output.dspEffects, std::back_inserter(found), [&](const ChainEffect &effect) {
+            return ((makesOtherVersion(effect) || givesSameTags(effect)) && !profile.isUserProfile()) ||
+                   writesNamedPlaylist(effect);
+        });
+    return found;
 }
 
 static bool isTagVariable(const XStr &text)

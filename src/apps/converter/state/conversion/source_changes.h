@@ -40,8 +40,12 @@ bool cutsSongs(const ChainEffect &effect);
 // Equalizers and the like don't: many users want them for all songs.
 bool makesOtherVersion(const ChainEffect &effect);
 
+// Whether the effect gives all songs the same artist, album or title, and which, as a text for the user.
+bool givesSameTags(const ChainEffect &effect);
+QString describeSameTags(const ChainEffect &effect);
+
 // Returns the effects that are usually meant for a single conversion: those that write a playlist with a
-// fixed name, and those that make other versions of songs, unless the user has made a profile for them.
+// fixed name, and those of the two kinds above, unless the user has made a profile for them.
 DSPChain findOneTimeEffects(const ZKTProfile &profile);
 
 // A text for a question: a single line that lacks its middle if it is too long.

@@ -314,17 +314,30 @@ static bool lacksSongs(const XStr &playlist, const ZKTCheckFilenamesState &names
     });
 }
 
+// Returns the effects of this kind that were chosen for an earlier conversion, and would change these songs.
+static DSPChain findKeptEffects(const ConversionSetup &setup, const CheckedFileNames &names,
+                                bool (*isOfKind)(const ChainEffect &))
+{
+    DSPChain kept;
+    if (setup.repeatsRun() || !names->unnamedSources.IsEmpty())
+        return kept;
+    for (const ZKTMultiEncEntry &output : names->encoders)
+        for (const ChainEffect &effect : output.dspEffects)
+            if (isOfKind(effect) && std::ranges::count(setup.keptEffects, effect) > 0 &&
+                output.encoderDesc() && output.encoderDesc()->outputsFiles)
+                kept.push_back(effect);
+    return kept;
+}
+
+constexpr const char *KeptEffectAdvice =
+    "That was chosen for an earlier conversion. To change it, cancel and remove the effect.";
+
 // Nobody expects that a cut or the like which was meant for other songs goes on.
 static void confirmKeptVersions(ConversionSetup &setup, const CheckedFileNames &names, ZKTPanelHostBase *host,
                                 std::function<void(bool start)> done)
 {
-    DSPChain kept;
-    for (const ZKTMultiEncEntry &output : names->encoders)
-        for (const ChainEffect &effect : output.dspEffects)
-            if (makesOtherVersion(effect) && std::ranges::count(setup.keptEffects, effect) > 0 &&
-                output.encoderDesc() && output.encoderDesc()->outputsFiles)
-                kept.push_back(effect);
-    if (kept.empty() || setup.repeatsRun() || !names->unnamedSources.IsEmpty())
+    const DSPChain kept = findKeptEffects(setup, names, makesOtherVersion);
+    if (kept.empty())
         return done(true);
     QStringList effects;
     for (const ChainEffect &effect : kept)
@@ -334,10 +347,27 @@ static void confirmKeptVersions(ConversionSetup &setup, const CheckedFileNames &
     ask(host,
         effects.join(" and ") +
             (onlyCuts ? " will cut off a part of each song." : " will change how each song sounds."),
-        "That was chosen for an earlier conversion. To change it, cancel and remove the effect.",
-        onlyCuts ? "Convert and Cut" : "Convert and Change", [=, &setup](bool accepted) {
+        KeptEffectAdvice, onlyCuts ? "Convert and Cut" : "Convert and Change", [=, &setup](bool accepted) {
             if (accepted)
                 std::erase_if(setup.keptEffects, makesOtherVersion);
+            done(accepted);
+        });
+}
+
+// The same holds for an album that was typed for other songs.
+static void confirmKeptTags(ConversionSetup &setup, const CheckedFileNames &names, ZKTPanelHostBase *host,
+                            std::function<void(bool start)> done)
+{
+    QStringList tags;
+    for (const ChainEffect &effect : findKeptEffects(setup, names, givesSameTags))
+        tags += describeSameTags(effect);
+    tags.removeDuplicates();
+    if (tags.isEmpty())
+        return done(true);
+    ask(host, "Each song will get " + tags.join(" and ") + ".", KeptEffectAdvice, "Convert and Tag",
+        [=, &setup](bool accepted) {
+            if (accepted)
+                std::erase_if(setup.keptEffects, givesSameTags);
             done(accepted);
         });
 }
@@ -460,7 +490,10 @@ void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &di
         const auto askAboutPlaylists = [=, &setup] {
             confirmKeptPlaylists(setup, names, host, ifWanted(askAboutDiscs));
         };
-        confirmKeptVersions(setup, names, host, ifWanted(askAboutPlaylists));
+        const auto askAboutTags = [=, &setup] {
+            confirmKeptTags(setup, names, host, ifWanted(askAboutPlaylists));
+        };
+        confirmKeptVersions(setup, names, host, ifWanted(askAboutTags));
     };
     const auto onSourcesChosen = [=](const std::vector<SourceToConvert> &sources) {
         checkNames(sources, encoders, host, onChecked, [host, dialog] { host->panelBacktraceTo(dialog); });
