@@ -116,8 +116,8 @@ struct ZKTCheckFilenamesState {
     // In the ripper, if new songs would join only those of another disc with the same album and number: that
     // number. Otherwise 0.
     int64_t repeatedDiscNumber = 0;
-    // In the ripper: the encoder whose new names alternate with those of another disc.
-    std::optional<size_t> encoderMixingDiscs;
+    // In the ripper: the encoders whose new names alternate with those of another disc.
+    std::set<size_t> encodersMixingDiscs;
     // The files that the user has moved, and where they are now. The converter skips their songs.
     std::map<XFileName, XFileName> movedFiles;
     // In the ripper: the files of the disc, under any name, that are as earlier rips have left them.

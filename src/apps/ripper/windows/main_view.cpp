@@ -921,9 +921,13 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
             return done(false);
         nameDisc(confirmFileNames(state, host(), done));   // a playlist or a cover may exist
     };
-    if (state->encoderMixingDiscs) {
-        const QString extension = toQ(state->encoders[*state->encoderMixingDiscs].outputExtension());
-        const QString files = state->encoders.size() > 1 ? "This concerns the " + extension + " files. " : "";
+    if (const std::set<size_t> &mixing = state->encodersMixingDiscs; !mixing.empty()) {
+        QStringList extensions;
+        for (const size_t encoder : mixing)
+            extensions += toQ(state->encoders[encoder].outputExtension());
+        const QString files = mixing.size() == state->encoders.size()
+                                  ? ""
+                                  : "This concerns the " + extensions.join(" and ") + " files. ";
         return nameDisc(ask(host(), "Songs from several discs would be mixed in one folder.",
                             files + missingDiscNumberAdvice, "Rip", confirmNames));
     }

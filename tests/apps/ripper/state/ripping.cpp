@@ -220,7 +220,7 @@ TEST_F(Ripping, AsksBeforeADiscJoinsUnknownFilesOfAnother)
                    files);
         setValues(L"Disc", (XStr(number) + L"|" + number + L"|" + number).c_str());
         EXPECT_EQ(plan(), L"");
-        return std::pair(names.repeatedDiscNumber, names.encoderMixingDiscs.has_value());
+        return std::pair(names.repeatedDiscNumber, !names.encodersMixingDiscs.empty());
     };
     const std::string other = "make 1 Uno 4 Box 1 flac; make 2 Due 5 Box 1 flac; make 3 Tre 6 Box 1 flac";
     EXPECT_EQ(isAsked(other, L""), std::pair(int64_t{1}, false));
@@ -247,7 +247,7 @@ TEST_F(Ripping, AsksBeforeADiscJoinsUnknownFilesOfAnother)
     settings.setEncoderName(QXEncoderDesc::strMultiEncoder);
     settings.setEncoderArgs({config.toString(), {}, {}});
     EXPECT_EQ(isAsked(other, L"2"), std::pair(int64_t{0}, true));
-    EXPECT_EQ(names.encoderMixingDiscs, 1u) << "only its names lack the disc";
+    EXPECT_EQ(names.encodersMixingDiscs, std::set<size_t>{1}) << "only its names lack the disc";
 }
 
 TEST_F(Ripping, AsksBeforeASingleJoinsItsAlbum)

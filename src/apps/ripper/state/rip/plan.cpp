@@ -411,7 +411,8 @@ void findMixedDisc(ZKTCheckFilenamesState &state, size_t encoder, const std::vec
     const XStr folder = GetParentFolder(
         std::ranges::find(state.entries, encoder, &ZKTCheckFileNamesEntry::encoder)->destination);
     const auto isInFolder = [&](const RippedFile &file) {
-        return GetParentFolder(file.Path) == folder && FileExists(file.Path);
+        return GetParentFolder(file.Path) == folder && FileExists(file.Path) &&
+               GetFileExtension(file.Path) == output.outputExtension();
     };
     const auto sharesItAlready = [&](const PlannedTrack &track) {
         return std::ranges::any_of(track.rippedFiles, isInFolder);
@@ -459,7 +460,7 @@ void findMixedDisc(ZKTCheckFilenamesState &state, size_t encoder, const std::vec
         std::ranges::any_of(others | std::views::values, [&](const Names &other) {
             return isInOrder(other) && DoNamesAlternate(names, other);
         }))
-        state.encoderMixingDiscs = encoder;
+        state.encodersMixingDiscs.insert(encoder);
 }
 
 // Returns the reason if another window is writing the same files. This rip's would only get numbers.
@@ -710,7 +711,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, std::vector<PlannedTrack> tracks
         for (const ZKTCheckFileNamesEntry &entry : state.entries)
             if (entry.encoder == encoder)
                 songs.Append(entry.songs(), false);
-        if (state.repeatedDiscNumber == 0 && !state.encoderMixingDiscs && std::ranges::any_of(songs, isNew) &&
+        if (state.repeatedDiscNumber == 0 && std::ranges::any_of(songs, isNew) &&
             std::ranges::all_of(songs, isNewOrOfOtherDisc))
             findMixedDisc(state, encoder, tracks, paths, otherRips, ofOtherWindows);
     }

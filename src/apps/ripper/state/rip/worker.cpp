@@ -215,7 +215,7 @@ void CDRipperWorker::askAboutExistingFiles()
     const ZKTCheckFilenamesState &names = *job_->names;
     songsBeingRipped[this] = listSongs(names, job_->tracks);
     planningWorker = nullptr;
-    if (names.alreadyExists.empty() && names.repeatedDiscNumber == 0 && !names.encoderMixingDiscs &&
+    if (names.alreadyExists.empty() && names.repeatedDiscNumber == 0 && names.encodersMixingDiscs.empty() &&
         names.dividedAlbums.empty() && names.formerFolder.IsEmpty())
         return checkDisc();
     progressText_ = "Waiting for your answer...";
