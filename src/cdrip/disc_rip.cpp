@@ -298,13 +298,7 @@ void DiscRip::Prepare()
         if (!corrivexRecord_->IsAnswer()) {
             corrivexRecord_.reset();
             if (!GetCorrivexServer().IsEmpty()) {
-                constexpr const wchar_t *line = L"Corrivex did not answer, so the tracks were not verified.";
-                rip_.AddError({}, {.Title = L"Corrivex",
-                                   .Source = {},
-                                   .Destination = {},
-                                   .Lines = {line},
-                                   .LacksCorrivex = true});
-                text += XStr(line) + L"\r\n\r\n";
+                text += AddUnverifiedNote(L"Corrivex did not answer") + L"\r\n\r\n";
             }
         }
     }
@@ -618,6 +612,12 @@ void DiscRip::Finish()
     KL::checkAbort();
     if (corrivexRecord_)
         RecordVerificationResults(rip_.TOCs.CDTocCDExtraLBA, checksums_, rip_.Drive.name());
+    const auto wasReadOnce = [](const std::optional<RipResult> &result) {
+        return result && result->Confidence == RipResult::NotInDatabase &&
+               result->Secure == SecureStatus::None;
+    };
+    if (std::ranges::any_of(results_, wasReadOnce))
+        AddUnverifiedNote(L"Corrivex does not know the disc");
     // If one track is exact, others that are shifted come from another pressing.
     const bool hasExactTrack = std::ranges::any_of(
         results_, [](const std::optional<RipResult> &result) { return result && result->IsAccurate(); });
@@ -625,10 +625,13 @@ void DiscRip::Finish()
         XStr line =
             L"The drive's read offset is not set, so the audio may be shifted by some samples. To get exact "
             L"files, set it (Options > Ripping Method), and rip the disc again.";
-        // A single disc is no proof, since it may be another pressing.
         if (const std::optional<int32_t> offset = FindCommonShift(results_))
             line += XStr::Printf(
-                L" This disc suggests %+d. If another disc does, too, that is probably the offset.", *offset);
+                RememberSuggestedOffset(rip_.Drive.name(), *offset,
+                                        GetVerificationRecordName(rip_.TOCs.CDTocCDExtraLBA))
+                    ? L" This disc and an earlier one suggest %+d, so that is probably the offset."
+                    : L" This disc suggests %+d. If another disc does, too, that is probably the offset.",
+                *offset);
         rip_.AddError({L"CD Ripper", {}, {}, {line.c_str()}});
     }
     ReportDifferingTracks();
@@ -636,6 +639,18 @@ void DiscRip::Finish()
     LogMissingFiles();
     LogErrors();
     log_.End(results_);
+}
+
+// Returns the note.
+XStr DiscRip::AddUnverifiedNote(const XStr &reason)
+{
+    XStr line = reason + L", so the tracks were not verified.";
+    rip_.AddError({}, {.Title = L"Corrivex",
+                       .Source = {},
+                       .Destination = {},
+                       .Lines = {line.c_str()},
+                       .WhyUnverified = reason});
+    return line;
 }
 
 void DiscRip::LogErrors()

@@ -36,6 +36,7 @@ private:
     void StoreResult(const TrackReadResult &readResult, bool accepted);
     void Finish();
     void LogErrors();
+    XStr AddUnverifiedNote(const XStr &reason);
     void LogMissingFiles();
     void Abandon(bool byUser);
     // Messages about reading the current track.

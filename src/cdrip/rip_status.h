@@ -18,7 +18,7 @@ struct STErrorInfo {
     bool HasOtherName = false;      // the output, since another file had its name
     bool WasSkipped = false;        // the track, by the user
     bool KeptEarlierFile = false;   // as in STTrackEncoder
-    bool LacksCorrivex = false;     // which did not answer
+    XStr WhyUnverified = {};        // if Corrivex could not confirm the tracks, and nothing else did
     XStrList Outputs = {};          // if there are several; the window adds them
 };
 

@@ -192,6 +192,9 @@ TEST_F(DiscInCorrivex, KeepsConfirmedFilesIfTheOffsetOfTheDriveMayBeWrong)
     samePressing.Disc->tracks()[1]->checked = false;
     samePressing.Run();
     EXPECT_THAT(samePressing.Errors(), HasSubstr("This disc suggests +102."));
+    samePressing.Run();
+    EXPECT_THAT(samePressing.Errors(), HasSubstr("This disc suggests +102.")) << "it is the same disc";
+    EXPECT_TRUE(RememberSuggestedOffset(SimulatedDrives::Name(0), 102, L"another disc"));
 }
 
 TEST_F(DiscInCorrivex, IsNotReportedAsMissingWhenAudioIsNotCompared)

@@ -122,6 +122,16 @@ void ForgetDriveOffset(std::wstring_view driveName)
     XRegistry::DeleteValue(SettingName(driveName));
 }
 
+bool RememberSuggestedOffset(std::wstring_view driveName, int32_t offset, const XStr &disc)
+{
+    const XStr name = L"CD-SuggestedOffset-" + DeviceName(driveName);
+    const XStr suggestion = XStr::Printf(L"%+d ", offset), before = XRegistry::GetString(name);
+    if (before.StartsWith(suggestion) && before != suggestion + disc)
+        return true;
+    XRegistry::SetString(suggestion + disc, name);   // if this fails, further discs are needed
+    return false;
+}
+
 bool LacksDriveOffset(std::wstring_view driveName)
 {
     const XStr name = DeviceName(driveName).Lower();

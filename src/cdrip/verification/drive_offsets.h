@@ -15,6 +15,10 @@ int32_t GetDriveOffset(std::wstring_view driveName);   // 0 when none is stored
 bool StoreDriveOffset(std::wstring_view driveName, int32_t offset);
 void ForgetDriveOffset(std::wstring_view driveName);   // part of the thread's settings transaction, if any
 
+// Remembers which offset a disc suggests, and returns whether the disc before suggested the same. A single
+// one is no proof, since it may be another pressing.
+bool RememberSuggestedOffset(std::wstring_view driveName, int32_t offset, const XStr &disc);
+
 bool LacksDriveOffset(std::wstring_view driveName);   // not configured, and no virtual drive
 // Returns whether to look up the offset automatically, which needs a Corrivex server.
 bool DriveOffsetNeedsConfiguring(std::wstring_view driveName);

@@ -148,6 +148,7 @@ QString RipperSession::describeLastRip() const
 {
     const CDDATrackList::Pointer ripped = worker.lastRippedDisc();
     int64_t done = 0, tested = 0, incomplete = 0, count = 0, keptFiles = 0, otherFiles = 0;
+    bool wasReadOnce = false;
     QStringList missing, unreliable, different, failedAgain;
     for (const STCDTrack *track : ripped->trackRecords()) {
         const QString number = QString::number(track->TrackNumber + ripped->trackNumberOffset);
@@ -182,6 +183,9 @@ QString RipperSession::describeLastRip() const
         incomplete += isIncomplete;
         if (hasFailedAgain)
             failedAgain += number;
+        const RipResult result = track->GetRipResult();
+        wasReadOnce |= track->Status == TrackStatus::Complete && result.Secure == SecureStatus::None &&
+                       !result.IsVerified() && !result.IsDoubtful();
         if (isUnreliable)
             unreliable += number;
         else if (isDone && track->GetRipResult().IsDoubtful())
@@ -221,6 +225,9 @@ QString RipperSession::describeLastRip() const
     if (!different.isEmpty())
         text += (ripped->ripAsOne() ? "It" : nameTracks(different)) +
                 " may be from another pressing: the rips in Corrivex differ.\n";
+    if (wasReadOnce)
+        text += "Some faults may have gone unnoticed, since the drive read the tracks only once. The method "
+                "\"Secure\" finds more (Options).\n";
     if (keptFiles)
         text += QString("Better files of earlier rips were kept with their old tags: %1.\n").arg(keptFiles);
     if (otherFiles)

@@ -17,6 +17,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QSpinBox>
 
 #include <sys/mount.h>
@@ -63,7 +64,12 @@ protected:
         ripWithFaults("hopeless=200-201");
         drives.Attach(0);
     }
-    std::string message() const { return find(view, "tracks")->accessibleDescription().toStdString(); }
+    // Without the remark about Burst, with which most tests rip.
+    std::string message() const
+    {
+        QString text = find(view, "tracks")->accessibleDescription();
+        return text.remove(QRegularExpression("Some faults may .*\n")).toStdString();
+    }
     std::string shownLog() const
     {
         view->onShowErrorsInfo();
@@ -1234,6 +1240,10 @@ TEST_F(Ripping, TellsThatCorrivexDidNotAnswer)
     EXPECT_TRUE(waitUntil([&] {
         return desktop.Calls().find("completed, but not verified: Corrivex did not answer.") !=
                std::string::npos;
+    }));
+    drives.Remove(0);
+    EXPECT_TRUE(waitUntil([this] {
+        return find(view, "tracks")->accessibleDescription().contains("the drive read the tracks only once");
     }));
 }
 

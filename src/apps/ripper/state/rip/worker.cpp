@@ -370,6 +370,10 @@ void CDRipperWorker::complete(bool aborted)
         const char *const lacking =
             disc->isMetaBlank() ? "completed without titles" : "completed without the cover";
         const QString different = describeDifferentTracks(*disc);
+        QString unverified;
+        for (const STErrorInfo &information : disc->statusInfos)
+            if (!information.WhyUnverified.IsEmpty())
+                unverified = toQ(information.WhyUnverified);
         const QString result = aborted                       ? "was stopped by an error"
                                : !disc->statusErrors.empty() ? "completed with errors"
                                : hasSkippedTracks(*disc) || lacksTrack(*disc)
@@ -380,9 +384,8 @@ void CDRipperWorker::complete(bool aborted)
                                : hasKeptFiles(*disc)                ? "completed, but kept earlier files"
                                : hasFaultyFiles(*disc) ? "completed, but an earlier file may have faults"
                                : !different.isEmpty()  ? "completed, but " + different
-                               : std::ranges::any_of(disc->statusInfos, &STErrorInfo::LacksCorrivex)
-                                   ? "completed, but not verified: Corrivex did not answer"
-                                   : "completed successfully";
+                               : !unverified.isEmpty() ? "completed, but not verified: " + unverified
+                                                       : "completed successfully";
         postNotification(toQ(GetAppName()), QString("Ripping %1.").arg(result));
     }
     endJob();
