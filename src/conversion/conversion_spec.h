@@ -68,6 +68,8 @@ struct QXFinishedSource {
     // If the run was to replace the source, but didn't: the source in the state in which the user agreed to
     // that. Another conversion may have replaced it since.
     ReplaceableFiles replaceable = {};
+    // If the source was not converted: an old output with another name that the user wanted replaced.
+    XStr formerFile = {};
 };
 
 // A conversion request: all outputs that are created in one run.
@@ -80,7 +82,8 @@ struct QXConversionSpec {
     std::map<size_t, ReplaceableFiles> replaceable;
     std::vector<ZKTMultiEncEntry> encoders;
     size_t keptByRules = 0;   // existing outputs that a rule such as "Destination is Newer than Source" keeps
-    size_t playlistsLeftOut = 0;   // that lie in the folders of the sources, but not beside songs
+    size_t keptInOtherFormats = 0;   // songs that were left as they are, and are there in another format, too
+    size_t playlistsLeftOut = 0;     // that lie in the folders of the sources, but not beside songs
     XStrList notes;   // for the user, about sources without an entry and files that are not copied
 
     size_t copyCount() const

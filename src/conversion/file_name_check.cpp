@@ -203,6 +203,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     for (ZKTCheckFileNamesEntry &planned : std::exchange(entries, {})) {
         skipBefore(planned.userData);
         if (!planned.checked) {
+            spec.keptInOtherFormats += planned.isInOtherFormat;
             XStrList existing;
             for (const XStr &path : planned.songs())
                 if (alreadyExists.contains(path))
@@ -672,15 +673,14 @@ void NoteCoversOfSeveralAlbums(ZKTCheckFilenamesState &state, const std::vector<
 void FindSongsInOtherFormats(ZKTCheckFilenamesState &state)
 {
     std::set<XFileName> outputs;
-    std::map<XStr, std::map<XStr, ZKTCheckFileNamesEntry *>> newSongs;   // without extensions, by folder
+    std::map<XStr, std::map<XStr, ZKTCheckFileNamesEntry *>> songsByFolder;   // without extensions
     for (ZKTCheckFileNamesEntry &entry : state.entries)
         for (const XStr &path : entry.songs()) {
             outputs.insert(path);
-            if (!state.alreadyExists.contains(path))
-                newSongs[GetParentFolder(path)][RemoveFileExtension(path)] = &entry;
+            songsByFolder[GetParentFolder(path)][RemoveFileExtension(path)] = &entry;
         }
     const QXMediaFormatFilter formats;
-    for (auto &[folder, songs] : newSongs)
+    for (auto &[folder, songs] : songsByFolder)
         for (XFindFile file(L"*.*", folder); file.FindNext();) {
             KL::checkAbort();
             const auto song = songs.find(RemoveFileExtension(file));
@@ -758,6 +758,9 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
         if (!source.replaceable.IsEmpty() && !source.replaceable.ContainsOnAnyDisk(path))
             state.convertedSources.insert(path);
     }
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        state.hasReplacedFormerFiles |=
+            !entry.formerFile.IsEmpty() && sources[entry.userData].formerFile == entry.formerFile;
     state.updateExistingFiles();
     FindOutdatedFiles(state, rules, sources);
     FindSongsInOtherFormats(state);

@@ -27,7 +27,7 @@ struct ZKTCheckFileNamesEntry {
     bool leavesCopy = false;         // then: the copy of an earlier run stays beside the output
     bool avoidsOtherSong = false;    // the destination has a number, since another song has the name
     bool mayLackGain = false;        // the existing file, as in QXSkippedOutput
-    bool isInOtherFormat = false;    // a new song whose folder holds it in another format, too
+    bool isInOtherFormat = false;    // the folder also holds the song in another format
     bool hasOtherSettings = false;   // the existing file was encoded with other options or effects
     std::optional<OtherSong> replaceableSong = {};   // which this output may replace if the user wants it
     QXConvertSource source2;
@@ -111,7 +111,8 @@ struct ZKTCheckFilenamesState {
     // The folderFiles of skipped sources. One entry for each folder, without a destination.
     std::vector<ZKTCheckFileNamesEntry> skippedFolders;
     bool replacesFormerFiles = false;   // the user wants each formerFile deleted when its song is converted
-    bool mayMeetOtherFiles = false;     // the names say little, so existing files are not replaced by default
+    bool hasReplacedFormerFiles = false;   // in the run that this one continues
+    bool mayMeetOtherFiles = false;   // the names say little, so existing files are not replaced by default
     XStr separatingField;   // in the ripper: another value would give the disc other names; may be empty
     // In the ripper, if new songs would join only those of another disc with the same album and number: that
     // number. Otherwise 0.
@@ -163,6 +164,7 @@ struct SourceToConvert {
     bool repeatsMovedFiles = false;      // convert it also if the user has moved its output
     XStrList unsafeOutputs = {};         // as in QXFinishedSource; they are replaced without a question
     ReplaceableFiles replaceable = {};   // as in QXFinishedSource
+    XStr formerFile = {};                // the same
 
     const XFileName &namingPath() const;
     // Returns info, or what the file contains if that has changed since.

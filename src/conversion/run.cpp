@@ -375,7 +375,8 @@ void ConversionRun::RunAllPasses()
     DeleteFormerFiles();
     const auto isTwice = [](const QXConversionEntry &entry) { return entry.isDone && entry.isInOtherFormat; };
     UpdateState([&] {
-        progress_.SongsInOtherFormats = static_cast<size_t>(std::ranges::count_if(spec_.entries, isTwice));
+        progress_.SongsInOtherFormats =
+            spec_.keptInOtherFormats + static_cast<size_t>(std::ranges::count_if(spec_.entries, isTwice));
     });
     if (FinishBatches(first.Batch))
         UpdateState([&] { progress_.CanBeCompletedLater = progress_.MovesFilesAtEnd = false; });
@@ -922,6 +923,8 @@ std::vector<QXFinishedSource> ConversionRun::GetSources() const
             entry.encoder, true);
         if (!entry.isDone)
             sources.back().unsafeOutputs.Append(entry.outputs);
+        if (!entry.isDone && !entry.formerFile.IsEmpty())
+            sources.back().formerFile = entry.formerFile;
         if (!entry.isDone && entry.outputs.IsEmpty() && entry.urlTo == entry.convertFrom.urlPerceived())
             sources.back().replaceable.Add(entry.replaceable);
     }

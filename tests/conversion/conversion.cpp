@@ -1381,6 +1381,19 @@ TEST_F(Conversion, ReplacesNoFilesOfOtherFoldersAndFormats)
     const ZKTCheckFilenamesState both = plan("out", {L"Wave", L"mp3 (Lame)"});
     EXPECT_EQ(both.entries[0].formerFile, PathOf("out/One.wav"));
     EXPECT_EQ(both.entries[1].formerFile, PathOf("out/One.mp3"));
+
+    // A run that continues a stopped one knows what the user wanted.
+    ZKTCheckFilenamesState state = plan("out", {L"Wave"});
+    EXPECT_FALSE(state.hasReplacedFormerFiles);
+    state.replacesFormerFiles = true;
+    QXConversionSpec spec = state.takeSpec();
+    const std::vector<ZKTMultiEncEntry> encoders = spec.encoders;
+    ConversionRun run(std::move(spec));
+    run.Cancel();
+    EXPECT_FALSE(run.Wait());
+    const QXFinishedSource stopped = run.GetSources().at(0);
+    EXPECT_TRUE(CheckFileNames({{.source2 = stopped.source, .formerFile = stopped.formerFile}}, encoders)
+                    .hasReplacedFormerFiles);
 }
 
 TEST_F(Conversion, KeepsTheOnlyLosslessFileOfASong)

@@ -167,8 +167,9 @@ QXFinishedSource::Output readKind(const XJSON::Object &kind)
 }
 
 // Each line is a JSON value, which is much faster than a single large one. Arrays are sources: the path, and
-// then the path and the kind of each output. Unsafe outputs have no kind, and a replaceable source has its
-// state instead. Objects describe the kinds. A text is the batch profile of the sources below it.
+// then the path and the kind of each output. Unsafe outputs have no kind, a replaceable source has its state
+// instead, and a former file "true". Objects describe the kinds. A text is the batch profile of the sources
+// below it.
 void writeSources(const SourcesByProfile &sources)
 {
     std::string text;
@@ -189,6 +190,10 @@ void writeSources(const SourcesByProfile &sources)
             for (const XStr &path : source.unsafeOutputs) {
                 line.Add(path);
                 line.Add({});
+            }
+            if (!source.formerFile.IsEmpty()) {
+                line.Add(source.formerFile);
+                line.Add(true);
             }
             if (!source.replaceable.IsEmpty()) {
                 line.Add(XStr(source.source.urlPerceived()));
@@ -222,6 +227,7 @@ void addOutputs(QXFinishedSource &source, const QXFinishedSource &later)
         source.unsafeOutputs.Add(path);
     }
     source.replaceable.Add(later.replaceable);
+    source.formerFile = later.formerFile;
 }
 
 // Several runs can have had the same source. It is returned once, with the outputs of all of them: what one
@@ -252,6 +258,8 @@ SourcesByProfile readSources()
             const XJSON::AnyType &kind = line.At(i + 1);
             if (kind.GetType() == XJSON::Type::Null)
                 source.unsafeOutputs.Add(path);
+            else if (kind.GetType() == XJSON::Type::Boolean)
+                source.formerFile = path;
             else if (kind.GetType() == XJSON::Type::String)
                 source.replaceable = ReplaceableFiles::FromText(kind.AsString());
             else if (const auto number = static_cast<size_t>(kind.AsNumber()); number < kinds.size())

@@ -177,6 +177,7 @@ TEST_F(Panels, StoredStatusLogIsShownUntilConfirmed)
                                const std::vector<QXFinishedSource> &sources, const XStr &batchProfile) {
             EXPECT_EQ(std::any_cast<XStr>(failed.at(0).userData), L"typed name");
             EXPECT_EQ(sources.at(0).unsafeOutputs, XStrList{L"/phone/1.mp3"});
+            EXPECT_EQ(sources.at(0).formerFile, L"/phone/old.mp3");
             EXPECT_EQ(batchProfile, L"Phone");
             static_cast<ZKTStatusLogDialog *>(log.get())->forgetStored();   // when the conversion starts
         });
@@ -192,7 +193,7 @@ TEST_F(Panels, StoredStatusLogIsShownUntilConfirmed)
     storeStatusLog(first);
     EXPECT_TRUE(FileExists(path + L".damaged"));
     for (const char *button : {"reconvert", "ok"}) {
-        storeStatusLog(first, {{first.errors[0].source2, {}, {L"/phone/1.mp3"}}});
+        storeStatusLog(first, {{first.errors[0].source2, {}, {L"/phone/1.mp3"}, {}, L"/phone/old.mp3"}});
         storeStatusLog(second);   // for a second drive
         EXPECT_GE(shownErrors("copy"), 2);
         EXPECT_GE(shownErrors(button), 2);

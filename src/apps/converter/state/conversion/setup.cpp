@@ -153,6 +153,7 @@ std::vector<SourceToConvert> ConversionSetup::checkedSources() const
         source.keptOutputs = std::move(before.outputs);
         source.unsafeOutputs = std::move(before.unsafeOutputs);
         source.replaceable = std::move(before.replaceable);
+        source.formerFile = std::move(before.formerFile);
         source.source2.userData = source.destinationUser ? std::any(*source.destinationUser) : std::any();
         if (const QXMediaFileInfo *const info = infoCache_->infoForIndex(i))
             source.info = {infoCache_, info};

@@ -232,8 +232,9 @@ static void confirmFormerFiles(const CheckedFileNames &names, ZKTPanelHostBase *
             : "Their tags or folders have changed since the last conversion, and so their names. The "
               "old files are:\n\n";
     const QString replace = "Replace Old Files", keep = "Keep Both";
+    const bool mayWantBoth = hasOtherFormat && !names->hasReplacedFormerFiles;
     const QStringList choices =
-        hasOtherFormat ? QStringList{keep, replace, "Cancel"} : QStringList{replace, keep, "Cancel"};
+        mayWantBoth ? QStringList{keep, replace, "Cancel"} : QStringList{replace, keep, "Cancel"};
     askChoice(host, formatCount(std::ssize(songs), "song") + " would be in the output folder twice.",
               explanation + describeFolders(files, host, "more file"), choices, [=](int choice) {
                   names->replacesFormerFiles = choices[choice] == replace;
