@@ -95,6 +95,18 @@ XStr ZKTMultiEncEntry::namingPattern() const
                                                                                            : XStr();
 }
 
+bool WritesNamedPlaylist(const ChainEffect &effect)
+{
+    const XStr name = XListElementValue(effect.Options).Value(L"filename");
+    return GetEffectProperty(effect, Property::WritesForWholeBatch) && !name.IsEmpty() &&
+           !name.Contains(L"[");
+}
+
+bool ZKTMultiEncEntry::writesNamedPlaylist() const
+{
+    return std::ranges::any_of(dspEffects, WritesNamedPlaylist);
+}
+
 bool ZKTMultiEncEntry::hasEffect(std::wstring_view property) const
 {
     return std::ranges::any_of(dspEffects, [&](const ChainEffect &effect) {

@@ -19,11 +19,14 @@ struct ZKTMultiEncEntry {
     // Returns the pattern that names the written files, or those that a task moves. Empty if none does.
     XStr namingPattern() const;
     bool hasEffect(std::wstring_view property) const;   // with this property
+    bool writesNamedPlaylist() const;                   // as a user puts together, not one for each album
     // Explains why an effect can't reach the folder for its playlist. Empty if it can.
     XStr explainMissingPlaylistFolder() const;
     // Returns the size of the file with its pictures; 0: unknown.
     int64_t estimateSize(QXEncoderInstance &instance, const QXMediaFileInfo &info) const;
 };
+
+bool WritesNamedPlaylist(const ChainEffect &effect);
 
 // Several outputs of one source, stored in one option string.
 class ZKTMultiEncConfig

@@ -67,7 +67,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
         note += " Earlier copies stay, so " + formatCount(count, "song") + " will be there twice.";
     const auto hasPlaylist = [](const ZKTCheckFileNamesEntry &entry) { return !entry.batchFiles.IsEmpty(); };
     if (model_->isConversion() && std::ranges::any_of(state_->entries, hasPlaylist))
-        note += " To write only the playlist, uncheck the songs.";
+        note += " The playlist lists unchecked songs, too.";
     if (model_->hasNumberedSongs())
         note += model_->canRename() ? " A new file has a number if another song has its name; to replace "
                                       "that song, remove the number and check the file again."

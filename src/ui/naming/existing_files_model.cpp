@@ -51,8 +51,14 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
         return state_->mayMeetOtherFiles && !row.isOfBatch && !state_->ownFiles.contains(path) &&
                !state_->changedFiles.contains(path);
     };
+    // They would lose the effects of another profile if the user only wants them in a playlist.
+    const bool isForPlaylist =
+        isConversion() && std::ranges::any_of(state_->encoders, &ZKTMultiEncEntry::writesNamedPlaylist);
+    const auto staysForPlaylist = [&](const Row &row) {
+        return isForPlaylist && row.entry->hasOtherSettings && !row.isOfBatch && !mayBeIncomplete(row);
+    };
     for (Row &row : rows_)
-        if (found(row) && (found(row)->isSource || mayBeOther(row)))
+        if (found(row) && (found(row)->isSource || mayBeOther(row) || staysForPlaylist(row)))
             setChecked(row, false);
     keepOneCheckedForEachFile();
     sourceFolder_ = findCommonFolder();

@@ -643,6 +643,27 @@ TEST_F(NamingDialogs, DecisionsAboutAPlaylistHoldIfItsFirstSongIsSkipped)
     }
 }
 
+TEST_F(NamingDialogs, SongsOfAnotherProfileStayAsTheyAreIfTheyGetAPlaylist)
+{
+    files.Run("touch Song.mp3");
+    ZKTCheckFileNamesEntry &entry = state->entries.emplace_back();
+    entry.destination = PathFromOS(files / "Song.mp3");
+    entry.source2 = QXConvertSource::withURL(PathFromOS(files / "Song.flac"));
+    entry.hasOtherSettings = true;
+    state->encoders.resize(1);
+    state->updateExistingFiles();
+    for (const auto &[name, isChecked] : {std::pair(L"Bus", false), {L"[album]", true}}) {
+        entry.checked = true;
+        state->encoders[0].dspEffects = {{L"Playlist Writer", XStr(L"-filename=") + name}};
+        confirmFileNames(state, nullptr, [](bool) {});
+        QDialog *const dialog = waitForSheet();
+        const QAbstractItemModel &rows = *find<ZKTTableView>(dialog, "existingFiles")->model();
+        EXPECT_EQ(rows.index(0, 0).data(Qt::CheckStateRole).toInt() == Qt::Checked, isChecked);
+        click(dialog, "cancel");
+        processEvents();
+    }
+}
+
 TEST_F(NamingDialogs, AMissingPictureIsWorkAlsoIfARuleSkipsItsSongs)
 {
     files.Run("touch 1.mp3");

@@ -132,11 +132,9 @@ QString remarksText(size_t keptByRules, size_t inOtherFormats, size_t playlistsL
         notes << QString("Songs that are also there in another format: %1. Players may show them twice.")
                      .arg(inOtherFormats);
     if (playlistsLeftOut > 0)
-        notes << QString(
-                     "Playlists that were left out: %1. To take one along, drop it alone on the Music "
-                     "Converter's tile, choose the same format and output location, add the effect "
-                     "\"Playlist Writer\", and type the playlist's name there. Then uncheck the songs that "
-                     "exist, so that they stay as they are.")
+        notes << QString("Playlists that were left out: %1. To take one along, drop it alone on the Music "
+                         "Converter's tile, choose the same format and output location, add the effect "
+                         "\"Playlist Writer\", and type the playlist's name there.")
                      .arg(playlistsLeftOut);
     return notes.join('\n');
 }

@@ -118,13 +118,6 @@ bool makesOtherVersion(const ChainEffect &effect)
                                        L"Loop", L"Reverse", L"Speed", L"Write Silence"});
 }
 
-static bool writesNamedPlaylist(const ChainEffect &effect)
-{
-    const XStr name = XListElementValue(effect.Options).Value(L"filename");
-    return GetEffectProperty(effect, Property::WritesForWholeBatch) && !name.IsEmpty() &&
-           !name.Contains(L"[");
-}
-
 static constexpr std::pair<const wchar_t *, const char *> ShownFields[] = {
     {L"Artist", "the artist "}, {L"Album", "the album "}, {L"Title", "the title "}};
 
@@ -182,7 +175,7 @@ DSPChain findOneTimeEffects(const ZKTProfile &profile)
     for (const ZKTMultiEncEntry &output : profile.multiEncoders())
         std::ranges::copy_if(output.dspEffects, std::back_inserter(found), [&](const ChainEffect &effect) {
             return ((makesOtherVersion(effect) || givesSameTags(effect)) && !profile.isUserProfile()) ||
-                   writesNamedPlaylist(effect);
+                   WritesNamedPlaylist(effect);
         });
     return found;
 }
