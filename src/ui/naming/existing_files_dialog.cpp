@@ -45,8 +45,9 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
         return entry.renamedSource.has_value();
     };
     if (const auto count = static_cast<int64_t>(model_->outdatedCount()))
-        note += " " + formatCount(count, "file") + " marked \"Outdated\" may lack corrected tags" +
-                (std::ranges::any_of(state_->entries, holdsRenamedSong) ? " or hold another song" : "") +
+        note += " " + formatCount(count, "file") +
+                " marked \"Outdated\" may lack corrected tags or repaired sound" +
+                (std::ranges::any_of(state_->entries, holdsRenamedSong) ? ", or hold another song" : "") +
                 ", since the originals have changed. The menu above the list can uncheck all others.";
     const auto hasOtherSettings = [this](const ZKTCheckFileNamesEntry &entry) {
         return entry.hasOtherSettings && state_->alreadyExists.contains(entry.destination);

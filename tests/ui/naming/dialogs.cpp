@@ -557,8 +557,8 @@ TEST_F(NamingDialogs, ASongReplacesTheFileThatHoldsTheFormerOneWithItsTitle)
     *state = CheckFileNames(sources, {output});
     confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
     QDialog *const dialog = waitForSheet();
-    EXPECT_TRUE(
-        textsOf(dialog).contains("1 file marked \"Outdated\" may lack corrected tags or hold another song"));
+    EXPECT_TRUE(textsOf(dialog).contains(
+        "1 file marked \"Outdated\" may lack corrected tags or repaired sound, or hold"));
     trigger(dialog, "Uncheck Up-to-Date Files");
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (1)"));
     click(dialog, "accept");
