@@ -243,6 +243,8 @@ private:
     void KeepOtherAlbums(const std::vector<Lost> &outputs,
                          const std::vector<ZKTCheckFileNamesEntry *> &entries) const
     {
+        if (outputs.empty())
+            return;
         std::map<XStr, const Lost *> byPath;
         for (const Lost &old : outputs)
             byPath[old.Path] = &old;
