@@ -1251,7 +1251,7 @@ TEST_F(Conversion, ReplacesTheFilesOfSongsThatWereRenamedAndTaggedSince)
     files.Run("rm out/*; mkdir in/mix in/album; cd in/mix; mv ../3.flac .; "
               "for i in 4 5; do sox -n $i.flac synth 40 sine 50-${i}000; done");
     EXPECT_EQ(convert({"mix/3", "mix/4", "mix/5"}), "3.wav 4.wav 5.wav ");
-    files.Run("cd in; cp mix/3.flac album/Three.flac; rm -r mix; "
+    files.Run("cd in; cp mix/3.flac album/Three.flac; mv mix ../old; "
               "metaflac --set-tag=ALBUM=New --set-tag=TITLE=Three --set-tag=TRACKNUMBER=3 album/Three.flac");
     EXPECT_EQ(convert({"album/Three"}), "3.wav 4.wav 5.wav Three.wav ");
 }
