@@ -34,13 +34,35 @@ static bool KeepsEarlierResults(const STCDTrack &track)
             track.EarlierRips[0].Path.IsEmpty() || FileExists(track.EarlierRips[0].Path));
 }
 
+// Whether the old file of an output is as an earlier rip has left it, which found no fault.
+static bool HasGoodFile(const STCDTrack &track, const STTrackEncoder &output)
+{
+    const auto file = std::ranges::find(track.EarlierRips, output.RemainingFile(), &RippedFile::Path);
+    return output.IsEarlierFileUnchanged && file != track.EarlierRips.end() &&
+           !ParseRipResultText(file->Result.value_or(XStr())).IsUnreliable();
+}
+
 // Called before earlier results are restored, since those can be about another format.
 static void FindMissingOutputs(STCDTrack &track)
 {
     const bool hasFailed = track.Status == TrackStatus::Error;
     for (STTrackEncoder &output : track.lstTrackEncoders)
-        output.IsMissing = !output.IsComplete && !output.KeepsEarlierFile &&
-                           (hasFailed || (track.WasLeftOut() && !output.HasRemainingFile()));
+        output.IsMissing =
+            !output.IsComplete && !output.KeepsEarlierFile &&
+            (hasFailed ? !HasGoodFile(track, output) : track.WasLeftOut() && !output.HasRemainingFile());
+}
+
+// The stored mark of a failed track is about its files, which can all be there from an earlier rip.
+static void MarkFailure(STCDTrack &track)
+{
+    const bool lacksFile = std::ranges::any_of(track.lstTrackEncoders, &STTrackEncoder::IsMissing);
+    // What was read says nothing about a file that does not exist.
+    if (std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::WasWritten))
+        track.ShowMissing(lacksFile ? L"1" : L"");
+    else if (lacksFile)
+        track.MetaData.SetValue(L"_RipError", L"1");
+    else
+        track.MetaData.Edit([](NTag &tags) { tags.RemoveByName(L"_RipError"); });
 }
 
 // Lists the old files of a track that has failed, or was skipped or cancelled: they still belong to the
@@ -101,11 +123,9 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
                     !std::ranges::all_of(track->lstTrackEncoders, &STTrackEncoder::HasRemainingFile))
                     track->MarkLeftOut(STCDTrack::Cancelled);
             }
-            // What was read says nothing about a file that does not exist.
-            if (track->Status == TrackStatus::Error &&
-                std::ranges::none_of(track->lstTrackEncoders, &STTrackEncoder::WasWritten))
-                track->ShowMissing(L"1");
             FindMissingOutputs(*track);
+            if (track->Status == TrackStatus::Error)
+                MarkFailure(*track);
             AddKeptOutputs(*track);
             if (KeepsEarlierResults(*track))
                 track->RestoreRipResults(track->EarlierResults);

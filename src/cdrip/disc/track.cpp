@@ -90,10 +90,8 @@ void STCDTrack::HideMark()
     IsMarkHidden = true;
 }
 
-void STCDTrack::AddStatusToTags()
+void STCDTrack::AddLastCRCToTags()
 {
-    if (Status == TrackStatus::Error)
-        MetaData.SetValue(L"_RipError", L"1");
     if (LastRipCRC != 0)
         MetaData.SetValue(L"_LastRipCRC", XStr::Hex32(LastRipCRC));
 }

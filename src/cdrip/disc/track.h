@@ -220,9 +220,8 @@ struct STCDTrack {
     // Shows the mark of another output.
     void ShowMissing(const XStr &error);   // the value of "_RipError"
     void ShowFile(const RippedFile &file);
-    void HideMark();   // the track was not ripped to that format
-    // The cache stores the tags of a track, but not its record.
-    void AddStatusToTags();   // after a rip
+    void HideMark();           // the track was not ripped to that format
+    void AddLastCRCToTags();   // the cache stores the tags of a track, but not its record
     // Does nothing for a good result. The files of the present profile may not exist, so that its mark would
     // be misleading.
     void RestoreRipResults(const NTag &cached);

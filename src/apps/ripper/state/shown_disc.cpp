@@ -229,7 +229,7 @@ void ShownDisc::findOldTags()
 static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntry> &outputs)
 {
     for (const auto &track : disc.tracks()) {
-        track->theTrack.AddStatusToTags();
+        track->theTrack.AddLastCRCToTags();
         std::vector<STTrackEncoder> &encoders = track->theTrack.lstTrackEncoders;
         if (track->theTrack.Status != TrackStatus::Complete &&
             std::ranges::none_of(encoders, &STTrackEncoder::IsMissing))
@@ -615,8 +615,11 @@ void ShownDisc::saveMeta(bool isStillTyping)
 
 void ShownDisc::saveFaults()
 {
-    for (STCDTrack *track : trackList_->trackRecords())
-        track->AddStatusToTags();
+    for (STCDTrack *track : trackList_->trackRecords()) {
+        if (track->Status == TrackStatus::Error)   // only the end of the rip tells which files are missing
+            track->MetaData.SetValue(L"_RipError", L"1");
+        track->AddLastCRCToTags();
+    }
     hasUnsavedMetadata_ = true;
     saveMeta(true);   // as while typing: the end of the rip saves again
 }

@@ -284,6 +284,50 @@ TEST_F(Ripping, MissesNoTracksIfTheDiscIsTakenOutWhileItIsRippedAgain)
                                      "Tracks 1, 2 failed this time. Their earlier files were kept."));
 }
 
+TEST_F(Ripping, ShowsNoErrorOfATrackWhoseGoodFileWasKept)
+{
+    const auto chooseFormats = [this](const std::vector<const wchar_t *> &encoders) {
+        ZKTMultiEncConfig config;
+        for (const wchar_t *encoder : encoders)
+            config.entries.push_back({encoder, {}, CDRipperProfile::defaultNamingObj(), {}});
+        session().settings.setEncoderName(QXEncoderDesc::strMultiEncoder);
+        session().settings.setEncoderArgs({config.toString(), {}, {}});
+    };
+    const auto takeOutDuringNextRip = [this] {
+        click(view, "rip");
+        QDialog *const question = waitForSheet();
+        drives.Attach(0, holdOption(2));
+        click(question, "accept");
+        ASSERT_TRUE(waitForStatus(1, "Ripping"));
+        drives.Remove(0);
+        drives.Attach(0);
+        ASSERT_TRUE(waitForRip());
+        click(window, "ok");
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+        drives.Insert(0, disc);
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    };
+    const auto expectMarks = [this](const std::string &mark) {
+        for (const int row : {1, 2})
+            EXPECT_EQ(status(row).section(':', 0, 0).toStdString(), mark) << row;
+    };
+    openWithDisc();
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    takeOutDuringNextRip();
+    expectMarks("");
+
+    chooseFormats({L"FLAC", L"Wave"});
+    takeOutDuringNextRip();
+    expectMarks("Error");   // the Wave files are missing
+    click(view, "rip");
+    click(waitForSheet(), "noToAll");
+    ASSERT_TRUE(waitForRip());
+    expectMarks("Complete");
+    reinsertDisc();
+    expectMarks("");
+}
+
 TEST_F(Ripping, ListsNoSongsOfOtherDiscsInThePlaylist)
 {
     openWithDisc();
@@ -1184,7 +1228,7 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     };
     setInProfile(L"RippingMethod", 0);
     EXPECT_EQ(ripAgain("unreadable=200-201"), "kept\n");
-    EXPECT_EQ(status(1), "Error");
+    EXPECT_THAT(status(1).toStdString(), HasSubstr("Secure: every reading agreed")) << "the file is good";
     click(window, "ok");
 
     setInProfile(L"RippingMethod", 1);   // as the log recommends
@@ -1850,7 +1894,7 @@ TEST_F(Ripping, KnowsTheOldFilesOfCorrectedTracksThatItCouldNotRipAgain)
     ASSERT_TRUE(waitForRip());
     click(window, "ok");
     EXPECT_THAT(status(0).toStdString(), HasSubstr("Complete")) << "not \"Skipped\"";
-    EXPECT_EQ(status(1), "Error");
+    EXPECT_THAT(status(1).toStdString(), HasSubstr("Complete")) << "not \"Error\"";
     drives.Remove(0);
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
     EXPECT_THAT(message(), HasSubstr("Salt Almanac: 3 of 3 tracks were ripped.\n"
@@ -2348,7 +2392,7 @@ TEST_F(Ripping, GivesItsOwnFilesTheNewGainOfTheAlbum)
     view->onBeginRip();
     click(waitForSheet(), "accept");
     ASSERT_TRUE(waitForRip());
-    EXPECT_EQ(status(0), "Error");
+    EXPECT_THAT(shownLog(), HasSubstr("The earlier file was kept."));
     EXPECT_EQ(folder.Run("cd 'home/" + album + "'; ls | grep -c flac"), "3\n");
     EXPECT_EQ(countAlbumGains(), "1\n") << "the old file of the first track is still there";
     drives.Attach(0);
