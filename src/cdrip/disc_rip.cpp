@@ -21,6 +21,11 @@
 namespace
 {
 
+struct ByteRange {
+    int64_t Begin = 0;
+    int64_t End = INT64_MAX;
+};
+
 constexpr size_t MaxPendingBlocks = 192;   // read but not encoded yet: 47 MB
 
 // Indexed by RippingMethod.
@@ -79,8 +84,28 @@ std::vector<XFileName> FindRippedFiles(const STCDTrack &track)
 {
     std::vector<XFileName> files;
     for (const STTrackEncoder &output : track.lstTrackEncoders)
-        files.push_back(output.EarlierResult && output.HasEarlierFile() ? output.OutputName : XFileName());
+        files.push_back(output.EarlierResult && output.Replaceable.Contains(output.EarlierPath())
+                            ? output.EarlierPath()
+                            : XFileName());
     return files;
+}
+
+// Returns the part of the output's file that holds the track, in bytes of its audio.
+ByteRange FindAudioInFile(const RipContext &rip, const STCDTrack &track, const STTrackEncoder &output)
+{
+    if (!output.IsCueImage())
+        return {};
+    int64_t frames = 0;
+    for (const STCDTrack *const other : rip.Queue)
+        for (const STTrackEncoder &part : other->lstTrackEncoders) {
+            if (part.EncoderIndex != output.EncoderIndex)
+                continue;
+            frames += part.GapFrames;
+            if (other == &track)
+                return {frames * CDBytesPerFrame, (frames + track.Frames()) * CDBytesPerFrame};
+            frames += other->Frames();
+        }
+    return {};
 }
 
 // Returns the model of the drive and its read offset, without blanks and slashes, as the cache stores it.
@@ -159,8 +184,8 @@ bool MayBeShifted(const STTrackEncoder &output, const TrackReadResult &read, con
                        : earlier.IsAccurate() && read.Result.IsVerified() && isOfOtherDrive;
 }
 
-// Returns the checksum of the audio that the file decodes to, or 0 if it can't be decoded.
-uint32_t CalculateFileCRC(const XStr &path)
+// Returns the checksum of this part of the audio that the file decodes to, or 0 if it can't be decoded.
+uint32_t CalculateFileCRC(const XStr &path, const ByteRange &part)
 {
     clQxDecoder decoder;
     STDecoderOpenRequest request;
@@ -169,13 +194,18 @@ uint32_t CalculateFileCRC(const XStr &path)
     if (!LoadDecoderForFile(path, decoder, {}) || !decoder.Open(request))
         return 0;
     uint32_t crc = 0;
-    for (STQxAudioBlock block; !block.Last;) {
+    int64_t position = 0;
+    for (STQxAudioBlock block; !block.Last && position < part.End;) {
         KL::checkAbort();
         block = {};
         if (!decoder.DecodeBlock(block))
             return 0;
-        if (block.Length > 0)
-            crc = static_cast<uint32_t>(crc32_z(crc, block.Data, block.Length));
+        const int64_t length = block.Length;
+        const int64_t first = std::clamp<int64_t>(part.Begin - position, 0, length);
+        const int64_t last = std::clamp<int64_t>(part.End - position, 0, length);
+        if (last > first)
+            crc = static_cast<uint32_t>(crc32_z(crc, block.Data + first, last - first));
+        position += length;
     }
     return crc;
 }
@@ -483,7 +513,7 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
         // If the user has edited only the tags since, the audio is that of the rip, or of the kept file. A
         // result in the tags of the file belongs to its audio.
         RippedAudio &earlier = output.EarlierAudio;
-        const uint32_t crc = CalculateFileCRC(file);
+        const uint32_t crc = CalculateFileCRC(file, FindAudioInFile(rip_, track, output));
         const bool isKnown = output.IsEarlierResultTagged || crc == earlier.CRC || crc == earlier.FileCRC;
         if (!output.IsEarlierFileUnchanged && (crc == 0 || !isKnown))
             continue;
@@ -493,9 +523,10 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
         ++kept;
         faultless += output.EarlierAudio.FaultyFrames == 0 &&
                      (isShifted || !AreBothUnconfirmed(*output.EarlierResult, output.EarlierAudio, read));
-        job.KeepEarlierFile();
         STErrorInfo information{output.Encoder, track.Name(), file, {line.c_str()}};
-        information.KeptEarlierFile = true;
+        // An image is one file, even if several of its tracks were better.
+        information.KeptEarlierFile = !KeepsEarlierImage(rip_, output.EncoderIndex);
+        job.KeepEarlierFile();
         rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
         log_.Write({(L"\t" + file + L": " + line).c_str()});
     }

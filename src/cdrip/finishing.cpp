@@ -187,12 +187,25 @@ void ResetImageTracks(const RipContext &rip, size_t encoderIndex)
     ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
         if (!output.IsCueImage())
             return;
-        const bool wasComplete = std::exchange(output.IsComplete, false);
+        const bool wasKept = std::exchange(output.KeepsEarlierFile, false);
+        const bool wasComplete = std::exchange(output.IsComplete, false) || wasKept;
         if (wasComplete && track.Status == TrackStatus::Complete &&
             std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::WasWritten)) {
             track.Update(track.Status, TrackStatus::Idle);
             track.RemoveRipResults();
         }
+    });
+}
+
+// The tracks that this rip has read as well or better are also those of the earlier image.
+void KeepTracksOfImage(const RipContext &rip, size_t encoderIndex)
+{
+    ForEachOutput(rip, encoderIndex, [](STCDTrack &track, STTrackEncoder &output) {
+        if (!std::exchange(output.IsComplete, false))
+            return;
+        output.KeepsEarlierFile = true;
+        if (std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile))
+            track.ShowFile({track.TrackNumber, {}, 0, {}, output.EarlierResult, output.EarlierAudio});
     });
 }
 
@@ -214,6 +227,10 @@ void MoveRippedFiles(const RipContext &rip)
 
 void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion &batch, size_t workers)
 {
+    if (KeepsEarlierImage(rip, encoderIndex)) {
+        KeepTracksOfImage(rip, encoderIndex);
+        return DeleteCollectedSamples(std::exchange(batch.BatchID, 0));   // so nothing is left to abandon
+    }
     RunFurtherPasses(rip, encoderIndex, batch, workers);
     KL::checkAbort();
     rip.Status.SetStatusMessage({});
@@ -260,6 +277,15 @@ bool WereFilesKept(const RipContext &rip, size_t encoderIndex)
         wereKept = wereKept || output.WasWritten();
     });
     return wereKept;
+}
+
+bool KeepsEarlierImage(const RipContext &rip, size_t encoderIndex)
+{
+    bool isKept = false;
+    ForEachOutput(rip, encoderIndex, [&](const STCDTrack &, const STTrackEncoder &output) {
+        isKept = isKept || (output.IsCueImage() && output.KeepsEarlierFile);
+    });
+    return isKept;
 }
 
 XStr FindFirstRippedFile(const RipContext &rip, size_t encoderIndex)

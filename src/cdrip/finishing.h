@@ -16,5 +16,8 @@ void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConv
 // Returns whether a rip that has ended or was stopped has left files of this encoder.
 bool WereFilesKept(const RipContext &rip, size_t encoderIndex);
 
+// Returns whether an earlier image stays as a whole, since one of its tracks is better than this rip.
+bool KeepsEarlierImage(const RipContext &rip, size_t encoderIndex);
+
 // Returns the path of this encoder's first output, even if it failed; empty when no output has a path.
 XStr FindFirstRippedFile(const RipContext &rip, size_t encoderIndex);

@@ -52,9 +52,11 @@ struct ZKTCheckFileNamesEntry {
     ReplaceableFiles comparedFormerFile = {};   // in the state in which it held that song
     XStrList companions = {};   // files that belong to the destination, such as a correction file
     XStrList ownFiles = {};     // what an encoder makes that has no destination: pieces, or the image of a CD
-    XStrList furtherFiles = {};   // written by a task or an effect, which can use other names
-    XStrList batchFiles = {};     // those of them that are written even if this entry is skipped: playlists
-    XStrList folderFiles = {};    // those that are also written beside skipped songs that exist: pictures
+    XFileName earlierImage = {};   // in the ripper: the existing one, if it has all tracks of the new one
+    bool isOwnImage = false;       // it is as the last rip of this track has left it
+    XStrList furtherFiles = {};    // written by a task or an effect, which can use other names
+    XStrList batchFiles = {};      // those of them that are written even if this entry is skipped: playlists
+    XStrList folderFiles = {};     // those that are also written beside skipped songs that exist: pictures
     std::map<XStr, XStr> originals = {};   // for the furtherFiles that are copies: of which file
 
     XStrList destinations() const;   // with the companions

@@ -81,6 +81,8 @@ struct STTrackEncoder {
     XFileName OlderFile = {};              // of the track, with the name from before its title was corrected
     // Unchanged files of earlier rips of the track, which stay beside the new one. They can be better.
     std::vector<RippedFile> RemainingFiles = {};
+    // If the encoder makes an image: the existing one with its name, unless that lacks some of the tracks.
+    XFileName ExistingImage = {};
 
     XStr WorkerEffects = {};        // those that the worker applies, with what the encoder requires
     XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName
@@ -93,6 +95,8 @@ struct STTrackEncoder {
 
     // Whether an existing file, which this output may replace, is still there.
     bool HasEarlierFile() const { return Replaceable.Contains(OutputName); }
+    // Where the file of an earlier rip is if this output replaces it. An image has no OutputName.
+    const XFileName &EarlierPath() const { return IsCueImage() ? ExistingImage : OutputName; }
     // The file that the track has if this rip writes none. May be empty.
     XFileName RemainingFile() const
     {

@@ -147,8 +147,9 @@ QString RipperSession::lastRipMessage() const
 QString RipperSession::describeLastRip() const
 {
     const CDDATrackList::Pointer ripped = worker.lastRippedDisc();
-    int64_t done = 0, tested = 0, incomplete = 0, count = 0, keptFiles = 0, otherFiles = 0;
+    int64_t done = 0, tested = 0, incomplete = 0, count = 0, otherFiles = 0;
     bool wasReadOnce = false;
+    std::set<XFileName> keptFiles;   // all tracks can be in one image
     QStringList missing, unreliable, different, failedAgain;
     for (const STCDTrack *track : ripped->trackRecords()) {
         const QString number = QString::number(track->TrackNumber + ripped->trackNumberOffset);
@@ -191,7 +192,9 @@ QString RipperSession::describeLastRip() const
         else if (isDone && track->GetRipResult().IsDoubtful())
             different += number;
         count += track->TrackType == STCDTrack::Audio;
-        keptFiles += std::ranges::count_if(track->lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile);
+        for (const STTrackEncoder &output : track->lstTrackEncoders)
+            if (output.KeepsEarlierFile)
+                keptFiles.insert(output.EarlierPath());
         otherFiles += others;
         if (!isDone && !(isUnwanted && hasOtherFile) && track->TrackType == STCDTrack::Audio)
             missing += number;
@@ -228,8 +231,9 @@ QString RipperSession::describeLastRip() const
     if (wasReadOnce)
         text += "Some faults may have gone unnoticed, since the drive read the tracks only once. The method "
                 "\"Secure\" finds more (Options).\n";
-    if (keptFiles)
-        text += QString("Better files of earlier rips were kept with their old tags: %1.\n").arg(keptFiles);
+    if (!keptFiles.empty())
+        text += QString("Better files of earlier rips were kept with their old tags: %1.\n")
+                    .arg(keptFiles.size());
     if (otherFiles)
         text += QString("Existing files that may hold other songs were kept: %1.\n").arg(otherFiles);
     if (ripped->lacksBestTitles)

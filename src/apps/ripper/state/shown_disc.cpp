@@ -250,7 +250,9 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
                 disc.missingFiles.push_back({track->number(), path, 0, {}, error});
                 continue;
             }
-            const auto kept = std::ranges::find(disc.rippedFiles, path, &RippedFile::Path);
+            const auto kept = std::ranges::find_if(disc.rippedFiles, [&](const RippedFile &old) {
+                return old.TrackNumber == track->number() && old.Path == path;
+            });
             if (output.KeepsEarlierFile && kept != disc.rippedFiles.end()) {
                 kept->WasKept = true;
                 kept->Audio = output.EarlierAudio;

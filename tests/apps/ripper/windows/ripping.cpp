@@ -1274,6 +1274,60 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     }));
 }
 
+TEST_F(Ripping, ReplacesNoImageOfABetterRip)
+{
+    const MockDesktop desktop;
+    openWithDisc();
+    setInProfile(L"RippingMethod", 1);
+    session().settings.setEncoderName(L"[CUE Single File Image]");
+    session().settings.setEncoderArgs(
+        {L"-encoder=FLAC -filename=image -path=" + PathFromOS(folder / "home/Music"), {}, {}});
+    const auto rip = [&](const char *faults) {
+        reinsertDisc();
+        folder.Run("mkdir -p home/Music; cd home/Music; sha1sum image.* > ../sum || true");
+        drives.Attach(0, faults);
+        click(view, "rip");
+        if (FileExists(PathFromOS(folder / "home/Music/image.flac")))
+            click(waitForSheet(), "accept");
+        EXPECT_TRUE(waitForRip());
+        drives.Attach(0);
+        return folder.Run("cd home/Music; ls image*.flac; sha1sum --status -c ../sum && echo kept || true");
+    };
+    const std::string replaced = "image.flac\n", kept = "image.flac\nkept\n";
+    (void)rip("");
+    EXPECT_EQ(rip("hopeless=200-201,350-351"), kept);
+    for (const int row : {0, 1, 2})
+        EXPECT_THAT(status(row).toStdString(), HasSubstr("Secure: every reading agreed"));
+    EXPECT_THAT(textsOf(window).toStdString(), HasSubstr("1 earlier file kept with the old tags"));
+    EXPECT_TRUE(waitUntil([&] {
+        return desktop.Calls().find("Ripping completed, but kept earlier files.") != std::string::npos;
+    }));
+    click(window, "ok");
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_THAT(message(), HasSubstr("Better files of earlier rips were kept with their old tags: 1."));
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+
+    folder.Run("cd home/Music; metaflac --set-tag=GENRE=Corrected image.flac; touch -d '1 hour' image.flac");
+    EXPECT_EQ(rip("hopeless=200-201"), kept) << "it has the same audio";
+    click(window, "ok");
+
+    folder.Run("rm home/Music/*");
+    (void)rip("hopeless=200-201");
+    click(window, "ok");
+    EXPECT_EQ(rip("hopeless=350-351"), kept) << "its last track is better";
+    EXPECT_THAT(status(1).toStdString(), HasSubstr("Insecure")) << "as in the file";
+    EXPECT_THAT(status(2).toStdString(), HasSubstr("Secure: every reading agreed"));
+    click(window, "ok");
+    EXPECT_EQ(rip(""), replaced);
+    EXPECT_TRUE(audioOf("Music/image.flac") == disc.Audio(0, 450));
+
+    folder.Run("sed -i '/TRACK 03/,$d' home/Music/image.cue");
+    EXPECT_EQ(rip("hopeless=200-201"), replaced) << "the earlier image lacks a track";
+    click(window, "ok");
+}
+
 TEST_F(Ripping, TellsThatCorrivexDidNotAnswer)
 {
     const MockDesktop desktop;

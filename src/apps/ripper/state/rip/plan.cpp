@@ -110,6 +110,17 @@ bool hasOtherTracks(const XStr &path, const std::vector<PlannedTrack> &tracks)
     });
 }
 
+// Whether this is the CUE sheet of an image without some of the tracks that are ripped now.
+bool lacksTracks(const XStr &path, const std::vector<PlannedTrack> &tracks)
+{
+    const std::vector<CueSheet::Track> old = ReadCueSheet(path).Tracks;
+    return !old.empty() && std::ranges::any_of(tracks, [&](const PlannedTrack &track) {
+        const int64_t number = track.writtenInfo.IDTags.GetValue(L"Track").ToInt64();
+        return track.isChecked && number > 0 &&
+               std::ranges::count(old, number, &CueSheet::Track::Number) == 0;
+    });
+}
+
 bool hasOtherLength(int64_t lengthMs, const PlannedTrack &track)
 {
     constexpr int64_t toleranceMs = 500;   // some formats add silence
@@ -619,11 +630,30 @@ void removeOldResults(STCDTrack &track)
     });
 }
 
+// The cache stores no paths of images, so only the time tells whether one is from the last rip.
+void findEarlierImages(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks)
+{
+    for (ZKTCheckFileNamesEntry &entry : state.entries) {
+        if (!IsCueImageEncoder(state.encoders[entry.encoder].encoder) || entry.ownFiles.IsEmpty())
+            continue;
+        const XStr image = entry.ownFiles[0];
+        if (!state.alreadyExists.contains(image) || lacksTracks(RemoveFileExtension(image) + L".cue", tracks))
+            continue;
+        entry.earlierImage = image;
+        const auto track = std::ranges::find(tracks, entry.userData, &PlannedTrack::index);
+        if (const RippedFile *const rip = findRip({}, *track)) {
+            RippedFile file = *rip;
+            file.Path = image;
+            entry.isOwnImage = isAsRipped(file);
+        }
+    }
+}
+
 // Returns what is known about this file of the track if it still exists.
-RippedFile findRippedFile(const ZKTCheckFilenamesState &state, const XStr &path,
+RippedFile findRippedFile(const ZKTCheckFilenamesState &state, const XStr &path, const XStr &storedPath,
                           const std::vector<RippedFile> &rippedFiles)
 {
-    const auto file = std::ranges::find(rippedFiles, path, &RippedFile::Path);
+    const auto file = std::ranges::find(rippedFiles, storedPath, &RippedFile::Path);
     return file != rippedFiles.end() && state.alreadyExists.contains(path) ? *file : RippedFile();
 }
 
@@ -699,6 +729,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, std::vector<PlannedTrack> tracks
         state.separatingField = findSeparatingField(state.encoders[0], tracks[0]);
     AddPlaylists(state, planned);
     state.updateExistingFiles();
+    findEarlierImages(state, tracks);
     keepOtherSongs(state, tracks, hasOtherAudio, otherRips);
     findDividedAlbums(state, tracks);
     findSongsLeftBehind(state, tracks, paths);
@@ -780,7 +811,8 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
         const XStr path = entry.destination.IsEmpty()
                               ? XStr::Printf(L"no_filename_specified_%i.ignore", ++unnamed)
                               : entry.destination;
-        RippedFile earlier = findRippedFile(state, entry.destination, files);
+        const XFileName &existing = entry.earlierImage.IsEmpty() ? entry.destination : entry.earlierImage;
+        RippedFile earlier = findRippedFile(state, existing, entry.destination, files);
         const auto tagged = state.taggedResults.find(entry.destination);
         // The cache may know a file that another one has replaced since, such as one from a backup.
         const bool isTagged = tagged != state.taggedResults.end() &&
@@ -798,9 +830,10 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
             {path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects), entry.existing,
              entry.companions, entry.encoder, entry.renamedSource ? tracks[*entry.renamedSource] : nullptr,
              earlier.Result, earlier.Audio,
-             state.ownFiles.contains(entry.olderFile.IsEmpty() ? entry.destination : entry.olderFile),
+             entry.isOwnImage ||
+                 state.ownFiles.contains(entry.olderFile.IsEmpty() ? entry.destination : entry.olderFile),
              isTagged, output.fileNaming.destination ? output.fileNaming.destination->url() : XStr(),
-             entry.olderFile, remaining});
+             entry.olderFile, remaining, entry.earlierImage});
     }
     const auto isReplaced = [&](const STTrackEncoder &output) {
         return output.IsCueImage() ? writesImage : written.contains(output.OutputName);
