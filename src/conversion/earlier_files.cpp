@@ -142,7 +142,8 @@ public:
                 Consider(*entry, path);
                 Consider(*entry, earlier_.FindOnDiskOf(entry->destination, path));
             }
-        Compare();
+        RemoveOtherRecordings();
+        TakeCandidates();
     }
 
     // A song that was ripped again, for example to correct the name of its album, is a new file. An older one
@@ -175,7 +176,9 @@ public:
                     (!old.IsLossless || isLossless(*source.readInfo())))
                     Consider(*entry, old.Path);
         }
-        Compare();
+        RemoveOtherRecordings();
+        PreferSharedAlbums();
+        TakeCandidates();
         for (const std::vector<Lost> &outputs : lost | std::views::values)
             KeepOtherAlbums(outputs, entries);
     }
@@ -200,7 +203,8 @@ public:
                     Consider(*entry, path);
             }
         }
-        Compare();
+        RemoveOtherRecordings();
+        TakeCandidates();
     }
 
 private:
@@ -238,53 +242,62 @@ private:
             candidates_.emplace_back(&entry, path).State.Add(path);
     }
 
-    // An album that was ripped again has nearly the same songs, whatever its name is now. A best-of, a mix or
-    // an EP shares some songs with other albums, and its files stay.
+    // The folder of a source, which stands for its album, and the extension of the output.
+    using Album = std::pair<XStr, XStr>;
+    Album OldAlbumOf(const XStr &path) const
+    {
+        return {GetParentFolder(earlier_.SourceOf(path)), GetFileExtension(path)};
+    }
+    Album NewAlbumOf(const ZKTCheckFileNamesEntry &entry) const
+    {
+        return {GetParentFolder(sources_[entry.userData].source2.urlForConversion()),
+                GetFileExtension(entry.destination)};
+    }
+
+    // A deleted mix can have some of the recordings, too.
+    void PreferSharedAlbums()
+    {
+        std::map<std::pair<Album, Album>, int> shared;
+        for (const Candidate &candidate : candidates_)
+            ++shared[{OldAlbumOf(candidate.Path), NewAlbumOf(*candidate.Entry)}];
+        std::ranges::stable_sort(candidates_, std::greater(), [&](const Candidate &candidate) {
+            return shared[{OldAlbumOf(candidate.Path), NewAlbumOf(*candidate.Entry)}];
+        });
+    }
+
+    // An album that was ripped again has nearly the same songs, whatever its name is now, and whether or not
+    // its discs have folders of their own. A best-of, a mix or an EP shares some songs with other albums, and
+    // its files stay.
     void KeepOtherAlbums(const std::vector<Lost> &outputs,
                          const std::vector<ZKTCheckFileNamesEntry *> &entries) const
     {
-        if (outputs.empty())
-            return;
-        std::map<XStr, const Lost *> byPath;
-        for (const Lost &old : outputs)
-            byPath[old.Path] = &old;
-        // Songs without an album can be a mix, so their folder stands for it.
-        const auto albumOf = [](const Song &song, const XStr &source) {
-            return song.Texts[0].IsEmpty() ? GetParentFolder(source) : song.Texts[0];
+        struct Songs {
+            int All = 0, Replaced = 0;
+            bool AreSame() const { return 4 * Replaced >= 3 * All; }
         };
-        using Album = std::pair<XStr, XStr>;   // its name, and the extension of its files
-        const auto oldAlbum = [&](const Lost &old) {
-            return Album(albumOf(old.Contents, earlier_.SourceOf(old.Path)), GetFileExtension(old.Path));
-        };
-        std::map<const ZKTCheckFileNamesEntry *, Album> newAlbums;
-        std::map<Album, int> oldSongs, newSongs;
-        std::map<std::pair<Album, Album>, int> sharedSongs;
-        for (const Lost &old : outputs)
-            ++oldSongs[oldAlbum(old)];
+        std::set<XStr> lost;
+        std::map<Album, Songs> oldAlbums, newAlbums;
+        for (const Lost &old : outputs) {
+            lost.insert(old.Path);
+            ++oldAlbums[OldAlbumOf(old.Path)].All;
+        }
         for (const ZKTCheckFileNamesEntry *const entry : entries) {
-            const auto old = byPath.find(entry->formerFile);
-            if (old == byPath.end() && !entry->formerFile.IsEmpty())
+            const bool isReplacement = lost.contains(entry->formerFile);
+            if (!isReplacement && !entry->formerFile.IsEmpty())
                 continue;   // its source is known
-            const SourceToConvert &source = sources_[entry->userData];
-            const Album album(
-                albumOf(ReadSong(source, encoders_[entry->encoder]), source.source2.urlForConversion()),
-                GetFileExtension(entry->destination));
-            newAlbums[entry] = album;
-            ++newSongs[album];
-            if (old != byPath.end())
-                ++sharedSongs[{oldAlbum(*old->second), album}];
+            Songs &album = newAlbums[NewAlbumOf(*entry)];
+            ++album.All;
+            if (isReplacement) {
+                ++album.Replaced;
+                ++oldAlbums[OldAlbumOf(entry->formerFile)].Replaced;
+            }
         }
         for (ZKTCheckFileNamesEntry *const entry : entries) {
-            const auto found = byPath.find(entry->formerFile);
-            if (found == byPath.end())
+            if (!lost.contains(entry->formerFile))
                 continue;
-            const Album old = oldAlbum(*found->second), &album = newAlbums[entry];
-            const int shared = sharedSongs[{old, album}];
-            const int missing = oldSongs[old] - shared, added = newSongs[album] - shared;
-            const XStr folder = GetParentFolder(sources_[entry->userData].source2.urlForConversion());
-            // Only a part was ripped again, or tagged.
-            const bool isSameAlbum = (old.first == album.first || old.first == folder) && added == 0;
-            if (!isSameAlbum && 4 * (missing + added) > oldSongs[old])
+            const Album old = OldAlbumOf(entry->formerFile), album = NewAlbumOf(*entry);
+            const bool wasReplacedInPlace = old.first == album.first;
+            if (!wasReplacedInPlace && !(oldAlbums[old].AreSame() && newAlbums[album].AreSame()))
                 entry->formerFile.Clear();
         }
     }
@@ -292,9 +305,8 @@ private:
     // The source may hold another recording since. If only the format has changed, as often for a whole
     // collection, some seconds suffice as for other existing files. Otherwise the tags tell nothing. Effects
     // such as "Trim Silence" leave enough audio to recognise the song. If its file is shorter now than the
-    // old output, that may be the only complete copy. If a song had files in several formats, each one
-    // replaces its own.
-    void Compare()
+    // old output, that may be the only complete copy.
+    void RemoveOtherRecordings()
     {
         RemoveCandidates([this](const Song &song, const Song &existing, const Candidate &candidate) {
             const ZKTCheckFileNamesEntry &entry = *candidate.Entry;
@@ -306,6 +318,11 @@ private:
             return !(hasSameName && song.IsSameSong(existing)) &&
                    (!song.HasSameLength(existing) || !song.HasSameAudioThroughout(existing));
         });
+    }
+
+    // If a song had files in several formats, each one replaces its own.
+    void TakeCandidates()
+    {
         std::ranges::stable_partition(candidates_, [](const Candidate &candidate) {
             return GetFileExtension(candidate.Path) == GetFileExtension(candidate.Entry->destination);
         });

@@ -116,7 +116,7 @@ XStr EarlierOutputs::FindOnDiskOf(const XStr &neighbour, const XStr &output) con
 {
     const XStr copy = paths_.OnVolumeOf(neighbour, output);
     const int64_t size = origins_.at(output).Size;
-    return !copy.IsEmpty() && size > 0 && GetFileSize(copy) == size ? copy : XStr();
+    return copy != output && size > 0 && GetFileSize(copy) == size ? copy : XStr();
 }
 
 bool EarlierOutputs::MayBeMoved(const XStr &output, const XStr &file) const

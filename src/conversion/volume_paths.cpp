@@ -22,9 +22,9 @@ XStr VolumePaths::ToStored(const XStr &path) const
     return path;
 }
 
-XStr VolumePaths::OnVolumeOf(const XStr &neighbour, const XStr &stored) const
+XStr VolumePaths::OnVolumeOf(const XStr &neighbour, const XStr &path) const
 {
-    const XStr own = ToStored(neighbour);
+    const XStr own = ToStored(neighbour), stored = ToStored(path);
     if (!own.StartsWith(VolumePrefix) || !stored.StartsWith(VolumePrefix))
         return {};
     return FromStored(own.Left(own.FindChar(L'/')) + stored.Mid(stored.FindChar(L'/') + 1));

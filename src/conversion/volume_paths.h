@@ -14,8 +14,8 @@ public:
     // While the volume is missing, this returns the stored form, which is no path.
     XStr FromStored(const XStr &stored) const;
     // Returns the same path on the volume of the neighbour, or an empty one if that is no such volume. The
-    // other volume is missing.
-    XStr OnVolumeOf(const XStr &neighbour, const XStr &stored) const;
+    // path may be in its stored form.
+    XStr OnVolumeOf(const XStr &neighbour, const XStr &path) const;
 
 private:
     struct Volume {

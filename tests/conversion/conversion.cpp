@@ -1443,6 +1443,10 @@ TEST_F(Conversion, TakesABestOfForNoAlbumThatWasRippedAgain)
     files.Run("cp -r mix renamed; rm -r mix; metaflac --remove-tag=ARTIST --set-tag=ARTIST=Trip renamed/*");
     EXPECT_EQ(plan("again/", "123").entries[0].formerFile, L"");
     EXPECT_EQ(plan("renamed/", "123").entries[0].formerFile, PathOf("out/Mix 1.wav"));
+    files.Run("mkdir part rest; cp renamed/1.flac part; cp renamed/[23].flac rest");
+    EXPECT_EQ(plan("part/", "1").entries[0].formerFile, L"") << "another mix with one of its songs";
+    const auto discs = Plan({PathOf("part/1.flac"), PathOf("rest/2.flac"), PathOf("rest/3.flac")}, output);
+    EXPECT_EQ(discs.entries[0].formerFile, PathOf("out/Mix 1.wav")) << "each disc has a folder now";
 }
 
 TEST_F(Conversion, SkipsSongsThatWereMovedInTheOutputFolder)
@@ -1640,7 +1644,9 @@ TEST_F(Conversion, KnowsTheFilesOfACardThatIsMountedElsewhere)
     EXPECT_EQ(plan("SD").entries[0].formerFile, L"");
     EXPECT_EQ(files.Run("find SD1 -type f; cp SD1/One.flac SD; umount SD1"), "SD1/One.flac\n");
     EXPECT_EQ(plan("SD").entries[0].formerFile, PathOf("SD/One.flac")) << "the card was copied";
-    files.Run("umount SD");
+    EXPECT_TRUE(card.Mount(files / "SD1"));
+    EXPECT_EQ(plan("SD").entries[0].formerFile, PathOf("SD/One.flac")) << "both cards are there";
+    files.Run("umount SD SD1");
 }
 
 // The source is whole, so it is not to blame, and the song is converted again.
