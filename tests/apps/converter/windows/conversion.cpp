@@ -605,7 +605,7 @@ TEST_F(ConverterWindow, AsksBeforeAnEarlierEffectChangesFurtherSongs)
          "Convert and Change"},
         {L"ID Tag Processing", L"-add0=album=Live -add1=genre=Folk", "get the album \"Live\".",
          "Convert and Tag"},
-        {L"ID Tag Processing", L"-add0=genre=Folk -case=3", nullptr, nullptr},
+        {L"ID Tag Processing", L"-add0=genre=Folk -map0=title=album", nullptr, nullptr},
         {L"Bit Depth", L"-depth=16", nullptr, nullptr},
     };
     int songs = 0;

@@ -153,13 +153,17 @@ static QString describeTags(const XStr &path, const NTag &tags)
 
 QString describeSameTags(const ChainEffect &effect)
 {
-    constexpr const wchar_t *ownValue = L"1";   // whatever replaces it comes from the effect
-    NTag tags;
+    const auto change = [&](const wchar_t *ownValue) {
+        NTag tags;
+        for (const auto &[field, name] : ShownFields)
+            tags.SetValue(field, ownValue);
+        NamingApplyTagEffects(tags, WriteDSPChain({effect}));
+        return tags;
+    };
+    NTag tags = change(L"1");
+    const NTag others = change(L"2");   // rules can use the songs' own tags
     for (const auto &[field, name] : ShownFields)
-        tags.SetValue(field, ownValue);
-    NamingApplyTagEffects(tags, WriteDSPChain({effect}));
-    for (const auto &[field, name] : ShownFields)
-        if (tags.GetValue(field) == ownValue)
+        if (tags.GetValue(field) != others.GetValue(field))
             tags.SetValue(field, L"");
     return listTags(tags);
 }
