@@ -518,15 +518,20 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
         if (!output.IsEarlierFileUnchanged && (crc == 0 || !isKnown))
             continue;
         earlier.FileCRC = crc;
-        const XStr line =
-            isShifted ? ExplainKeptFileOfShiftedRip(lacksOffset_) : ExplainKeptFile(output, read);
+        // The new image can be better elsewhere, so none is lost.
+        const XStr line = output.IsCueImage() ? L"This track may be better in the earlier image, which was "
+                                                L"kept. The new one has another name."
+                          : isShifted ? ExplainKeptFileOfShiftedRip(lacksOffset_)
+                                      : ExplainKeptFile(output, read);
         ++kept;
         faultless += output.EarlierAudio.FaultyFrames == 0 &&
                      (isShifted || !AreBothUnconfirmed(*output.EarlierResult, output.EarlierAudio, read));
         STErrorInfo information{output.Encoder, track.Name(), file, {line.c_str()}};
         // An image is one file, even if several of its tracks were better.
         information.KeptEarlierFile = !KeepsEarlierImage(rip_, output.EncoderIndex);
-        job.KeepEarlierFile();
+        output.WasBetterInImage = output.IsCueImage();
+        if (!output.IsCueImage())
+            job.KeepEarlierFile();
         rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
         log_.Write({(L"\t" + file + L": " + line).c_str()});
     }

@@ -187,8 +187,7 @@ void ResetImageTracks(const RipContext &rip, size_t encoderIndex)
     ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
         if (!output.IsCueImage())
             return;
-        const bool wasKept = std::exchange(output.KeepsEarlierFile, false);
-        const bool wasComplete = std::exchange(output.IsComplete, false) || wasKept;
+        const bool wasComplete = std::exchange(output.IsComplete, false);
         if (wasComplete && track.Status == TrackStatus::Complete &&
             std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::WasWritten)) {
             track.Update(track.Status, TrackStatus::Idle);
@@ -197,7 +196,7 @@ void ResetImageTracks(const RipContext &rip, size_t encoderIndex)
     });
 }
 
-// The tracks that this rip has read as well or better are also those of the earlier image.
+// The list then shows how the tracks of the earlier image were ripped.
 void KeepTracksOfImage(const RipContext &rip, size_t encoderIndex)
 {
     ForEachOutput(rip, encoderIndex, [](STCDTrack &track, STTrackEncoder &output) {
@@ -227,15 +226,13 @@ void MoveRippedFiles(const RipContext &rip)
 
 void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion &batch, size_t workers)
 {
-    if (KeepsEarlierImage(rip, encoderIndex)) {
-        KeepTracksOfImage(rip, encoderIndex);
-        return DeleteCollectedSamples(std::exchange(batch.BatchID, 0));   // so nothing is left to abandon
-    }
+    const bool keepsImage = KeepsEarlierImage(rip, encoderIndex);
     RunFurtherPasses(rip, encoderIndex, batch, workers);
     KL::checkAbort();
     rip.Status.SetStatusMessage({});
     ForEachOutput(rip, encoderIndex, [&](const STCDTrack &, const STTrackEncoder &output) {
-        batch.Replaceable.Add(output.Replaceable);
+        if (!keepsImage)
+            batch.Replaceable.Add(output.Replaceable);
     });
     StdReportRecorder recorder;
     batch.End(ListFiles(rip, encoderIndex), recorder.Report(), rip.QuitEvent);
@@ -258,6 +255,8 @@ void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion 
                 error.Lines.Add(std::move(line));
     });
     rip.AddError(std::move(error), {batch.ConvertTo, {}, {}, std::move(infos)});
+    if (keepsImage && !failed)
+        KeepTracksOfImage(rip, encoderIndex);
 }
 
 void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch)
@@ -283,7 +282,7 @@ bool KeepsEarlierImage(const RipContext &rip, size_t encoderIndex)
 {
     bool isKept = false;
     ForEachOutput(rip, encoderIndex, [&](const STCDTrack &, const STTrackEncoder &output) {
-        isKept = isKept || (output.IsCueImage() && output.KeepsEarlierFile);
+        isKept = isKept || (output.WasBetterInImage && FileExists(output.ExistingImage));
     });
     return isKept;
 }

@@ -16,7 +16,7 @@ void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConv
 // Returns whether a rip that has ended or was stopped has left files of this encoder.
 bool WereFilesKept(const RipContext &rip, size_t encoderIndex);
 
-// Returns whether an earlier image stays as a whole, since one of its tracks is better than this rip.
+// Returns whether an earlier image stays beside the new one, since one of its tracks is better than this rip.
 bool KeepsEarlierImage(const RipContext &rip, size_t encoderIndex);
 
 // Returns the path of this encoder's first output, even if it failed; empty when no output has a path.

@@ -83,6 +83,7 @@ struct STTrackEncoder {
     std::vector<RippedFile> RemainingFiles = {};
     // If the encoder makes an image: the existing one with its name, unless that lacks some of the tracks.
     XFileName ExistingImage = {};
+    bool WasBetterInImage = false;   // the track in that one
 
     XStr WorkerEffects = {};        // those that the worker applies, with what the encoder requires
     XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName

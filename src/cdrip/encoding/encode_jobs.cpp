@@ -62,7 +62,7 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
             output.GapFrames = CountGapFrames(rip, *track, output);
             output.HasFile = false;
             output.IsComplete = false;
-            output.KeepsEarlierFile = false;
+            output.KeepsEarlierFile = output.WasBetterInImage = false;
         }
     }
     const size_t processors = std::min(std::thread::hardware_concurrency(), 16u);

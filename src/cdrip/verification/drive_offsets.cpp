@@ -126,10 +126,10 @@ bool RememberSuggestedOffset(std::wstring_view driveName, int32_t offset, const 
 {
     const XStr name = L"CD-SuggestedOffset-" + DeviceName(driveName);
     const XStr suggestion = XStr::Printf(L"%+d ", offset), before = XRegistry::GetString(name);
-    if (before.StartsWith(suggestion) && before != suggestion + disc)
-        return true;
-    XRegistry::SetString(suggestion + disc, name);   // if this fails, further discs are needed
-    return false;
+    const bool isConfirmed = before.StartsWith(suggestion) && before != suggestion + disc;
+    // If this fails, further discs are needed.
+    XRegistry::SetString(suggestion + (isConfirmed ? XStr(L"confirmed") : disc), name);
+    return isConfirmed;
 }
 
 bool LacksDriveOffset(std::wstring_view driveName)

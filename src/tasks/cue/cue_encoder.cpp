@@ -189,9 +189,11 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, const Disc &d
     std::vector<CueTrack> cueTracks;
     if (child.Start(conversion, report_) && EncodeTracks(tracks, format, child, cueTracks) &&
         child.Finish()) {
-        if (!isFree && !isComplete_)
+        if (!isFree)
             StdReportInfo(L"'" + image +
-                              L"' was kept, since tracks are missing. The image without them is '" +
+                              (isComplete_
+                                   ? L"' was kept. The new image is '"
+                                   : L"' was kept, since tracks are missing. The image without them is '") +
                               child.GetOutput() + L"'.",
                           report_);
         return WriteCueSheet(child.GetOutput(), album, cueTracks, replaceable);

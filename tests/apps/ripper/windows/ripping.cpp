@@ -1284,7 +1284,7 @@ TEST_F(Ripping, ReplacesNoImageOfABetterRip)
         {L"-encoder=FLAC -filename=image -path=" + PathFromOS(folder / "home/Music"), {}, {}});
     const auto rip = [&](const char *faults) {
         reinsertDisc();
-        folder.Run("mkdir -p home/Music; cd home/Music; sha1sum image.* > ../sum || true");
+        folder.Run("mkdir -p home/Music; cd home/Music; rm -f *\\(2\\)*; sha1sum image.* > ../sum || true");
         drives.Attach(0, faults);
         click(view, "rip");
         if (FileExists(PathFromOS(folder / "home/Music/image.flac")))
@@ -1293,9 +1293,10 @@ TEST_F(Ripping, ReplacesNoImageOfABetterRip)
         drives.Attach(0);
         return folder.Run("cd home/Music; ls image*.flac; sha1sum --status -c ../sum && echo kept || true");
     };
-    const std::string replaced = "image.flac\n", kept = "image.flac\nkept\n";
+    const std::string replaced = "image.flac\n", kept = "image (2).flac\nimage.flac\nkept\n";
     (void)rip("");
     EXPECT_EQ(rip("hopeless=200-201,350-351"), kept);
+    EXPECT_EQ(folder.Run("grep -c 'image (2).flac' 'home/Music/image (2).cue'"), "1\n");
     for (const int row : {0, 1, 2})
         EXPECT_THAT(status(row).toStdString(), HasSubstr("Secure: every reading agreed"));
     EXPECT_THAT(textsOf(window).toStdString(), HasSubstr("1 earlier file kept with the old tags"));
