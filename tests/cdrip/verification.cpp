@@ -195,6 +195,8 @@ TEST_F(DiscInCorrivex, KeepsConfirmedFilesIfTheOffsetOfTheDriveMayBeWrong)
     samePressing.Run();
     EXPECT_THAT(samePressing.Errors(), HasSubstr("This disc suggests +102.")) << "it is the same disc";
     EXPECT_TRUE(RememberSuggestedOffset(SimulatedDrives::Name(0), 102, L"another disc"));
+    samePressing.Run();
+    EXPECT_THAT(samePressing.Errors(), HasSubstr("This disc and an earlier one suggest +102"));
 }
 
 TEST_F(DiscInCorrivex, IsNotReportedAsMissingWhenAudioIsNotCompared)
