@@ -224,8 +224,8 @@ void ShownDisc::findOldTags()
     });
 }
 
-// Files with other names stay known, since they may be better than the new ones. An image does not: nothing
-// tells whether it still exists.
+// Files with other names stay known, since they may be better than the new ones. Of images, which have no
+// path here, only the latest does.
 static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntry> &outputs)
 {
     for (const auto &track : disc.tracks()) {
@@ -260,10 +260,8 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
             if (!output.WasWritten())   // it is the earlier file, or there is none
                 continue;
             std::erase_if(disc.rippedFiles, [&](const RippedFile &old) {
-                return old.Path.StartsWith(L"/")
-                           ? old.Path == path   // also if it was that of another track
-                           : isOfThisOutput(old) ||
-                                 (old.TrackNumber == track->number() && old.Path.IsEmpty());
+                return old.Path.StartsWith(L"/") ? old.Path == path   // also if it was that of another track
+                                                 : isOfThisOutput(old);
             });
             files.push_back({track->number(), path, GetTimeTicks(), track->theTrack.WrittenFields(),
                              track->theTrack.MetaData.GetValue(L"CorrivexResult"), output.Audio,

@@ -1279,9 +1279,12 @@ TEST_F(Ripping, ReplacesNoImageOfABetterRip)
     const MockDesktop desktop;
     openWithDisc();
     setInProfile(L"RippingMethod", 1);
-    session().settings.setEncoderName(L"[CUE Single File Image]");
-    session().settings.setEncoderArgs(
-        {L"-encoder=FLAC -filename=image -path=" + PathFromOS(folder / "home/Music"), {}, {}});
+    const auto chooseImage = [&] {
+        session().settings.setEncoderName(L"[CUE Single File Image]");
+        session().settings.setEncoderArgs(
+            {L"-encoder=FLAC -filename=image -path=" + PathFromOS(folder / "home/Music"), {}, {}});
+    };
+    chooseImage();
     const auto rip = [&](const char *faults) {
         reinsertDisc();
         folder.Run("mkdir -p home/Music; cd home/Music; rm -f *\\(2\\)*; sha1sum image.* > ../sum || true");
@@ -1295,6 +1298,10 @@ TEST_F(Ripping, ReplacesNoImageOfABetterRip)
     };
     const std::string replaced = "image.flac\n", kept = "image (2).flac\nimage.flac\nkept\n";
     (void)rip("");
+    session().settings.setEncoderName(L"Wave");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    chooseImage();
     EXPECT_EQ(rip("hopeless=200-201,350-351"), kept);
     EXPECT_EQ(folder.Run("grep -c 'image (2).flac' 'home/Music/image (2).cue'"), "1\n");
     for (const int row : {0, 1, 2})
@@ -1314,7 +1321,7 @@ TEST_F(Ripping, ReplacesNoImageOfABetterRip)
     EXPECT_EQ(rip("hopeless=200-201"), kept) << "it has the same audio";
     click(window, "ok");
 
-    folder.Run("rm home/Music/*");
+    folder.Run("rm -r home/Music/*");
     (void)rip("hopeless=200-201");
     click(window, "ok");
     EXPECT_EQ(rip("hopeless=350-351"), kept) << "its last track is better";
