@@ -162,7 +162,7 @@ public:
             const auto [outputs, isNew] = lost.try_emplace(NamingOf(*entry));
             if (isNew)
                 for (const XStr &path : earlier_.OfLostSources(outputs->first))
-                    if (!IsWritten(path)) {
+                    if (!IsWritten(path) && !taken_.contains(path)) {
                         const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(path);
                         outputs->second.push_back({path, Song(info), isLossless(info)});
                     }
@@ -177,7 +177,7 @@ public:
                     Consider(*entry, old.Path);
         }
         RemoveOtherRecordings();
-        PreferSharedAlbums();
+        PreferSharedAlbums(lost, entries);
         TakeCandidates();
         for (const std::vector<Lost> &outputs : lost | std::views::values)
             KeepOtherAlbums(outputs, entries);
@@ -254,14 +254,22 @@ private:
                 GetFileExtension(entry.destination)};
     }
 
-    // A deleted mix can have some of the recordings, too.
-    void PreferSharedAlbums()
+    // A deleted mix can have some of the recordings, or all of them and others.
+    void PreferSharedAlbums(const std::map<OutputNaming, std::vector<Lost>> &lost,
+                            const std::vector<ZKTCheckFileNamesEntry *> &entries)
     {
+        std::map<Album, int> oldSongs, newSongs;
+        for (const std::vector<Lost> &outputs : lost | std::views::values)
+            for (const Lost &old : outputs)
+                ++oldSongs[OldAlbumOf(old.Path)];
+        for (const ZKTCheckFileNamesEntry *const entry : entries)
+            ++newSongs[NewAlbumOf(*entry)];
         std::map<std::pair<Album, Album>, int> shared;
         for (const Candidate &candidate : candidates_)
             ++shared[{OldAlbumOf(candidate.Path), NewAlbumOf(*candidate.Entry)}];
-        std::ranges::stable_sort(candidates_, std::greater(), [&](const Candidate &candidate) {
-            return shared[{OldAlbumOf(candidate.Path), NewAlbumOf(*candidate.Entry)}];
+        std::ranges::stable_sort(candidates_, {}, [&](const Candidate &candidate) {
+            const Album old = OldAlbumOf(candidate.Path), album = NewAlbumOf(*candidate.Entry);
+            return std::pair(-shared[{old, album}], oldSongs[old] + newSongs[album]);
         });
     }
 
@@ -275,10 +283,10 @@ private:
             int All = 0, Replaced = 0;
             bool AreSame() const { return 4 * Replaced >= 3 * All; }
         };
-        std::set<XStr> lost;
+        std::map<XStr, const Lost *> lost;
         std::map<Album, Songs> oldAlbums, newAlbums;
         for (const Lost &old : outputs) {
-            lost.insert(old.Path);
+            lost[old.Path] = &old;
             ++oldAlbums[OldAlbumOf(old.Path)].All;
         }
         for (const ZKTCheckFileNamesEntry *const entry : entries) {
@@ -293,11 +301,18 @@ private:
             }
         }
         for (ZKTCheckFileNamesEntry *const entry : entries) {
-            if (!lost.contains(entry->formerFile))
+            const auto found = lost.find(entry->formerFile);
+            if (found == lost.end())
                 continue;
             const Album old = OldAlbumOf(entry->formerFile), album = NewAlbumOf(*entry);
-            const bool wasReplacedInPlace = old.first == album.first;
-            if (!wasReplacedInPlace && !(oldAlbums[old].AreSame() && newAlbums[album].AreSame()))
+            const XStr &oldTitle = found->second->Contents.Texts[0];
+            const bool wasReplacedInPlace =
+                old.first == album.first &&
+                (oldTitle.IsEmpty() ||
+                 oldTitle == ReadSong(sources_[entry->userData], encoders_[entry->encoder]).Texts[0]);
+            entry->isSourceDeleted =
+                wasReplacedInPlace || (oldAlbums[old].AreSame() && newAlbums[album].AreSame());
+            if (!entry->isSourceDeleted)
                 entry->formerFile.Clear();
         }
     }

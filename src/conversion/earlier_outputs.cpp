@@ -2,6 +2,7 @@
 
 #include "conversion/conditional_encoding.h"
 #include "core/application.h"
+#include "core/clock.h"
 #include "core/files/files.h"
 #include "core/json.h"
 #include "core/md5.h"
@@ -23,6 +24,12 @@ static XStr FindInode(const XStr &path)
 {
     const std::optional<FileIdentity> identity = HasLastingInode(path) ? GetFileIdentity(path) : std::nullopt;
     return identity ? XStr::Printf(L"%llu", identity->second) : XStr();
+}
+
+// A new file can get the inode of one that was deleted.
+static bool WasCreatedAfter(const XStr &path, int64_t time)
+{
+    return GetFileCreationTime(path) > FileTimeFromUnix(time);
 }
 
 XStr EndOfPath(const XStr &path, int folders)
@@ -85,7 +92,8 @@ std::vector<XStr> EarlierOutputs::MadeFrom(const XStr &source, const OutputNamin
         outputs.push_back(output->second);
     const XStr inode = byInode_.empty() ? XStr() : FindInode(source);
     for (auto [output, end] = byInode_.equal_range(inode); output != end; ++output)
-        if (const XStr &former = origins_.at(output->second).Source; former != source && !FileExists(former))
+        if (const Origin &origin = origins_.at(output->second);
+            origin.Source != source && !FileExists(origin.Source) && !WasCreatedAfter(source, origin.Run))
             outputs.push_back(output->second);
     std::erase_if(outputs, [&](const XStr &path) { return !HasNaming(path, naming); });
     std::ranges::sort(outputs, std::greater(), [&](const XStr &path) { return origins_.at(path).Run; });

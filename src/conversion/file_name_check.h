@@ -49,6 +49,7 @@ struct ZKTCheckFileNamesEntry {
     XFileName movedFile = {};    // the same song, which the user has moved to another folder since
     XFileName olderFile = {};    // the same song with the name of an earlier pattern, which is not replaced
     XFileName formerFile = {};   // the same song with its name from before its tags or path were changed
+    bool isSourceDeleted = false;   // that of the formerFile, so this song may only be another copy
     ReplaceableFiles comparedFormerFile = {};   // in the state in which it held that song
     XStrList companions = {};   // files that belong to the destination, such as a correction file
     XStrList ownFiles = {};     // what an encoder makes that has no destination: pieces, or the image of a CD

@@ -56,8 +56,8 @@ struct Song {
     // Some of its tags may have been corrected or added since.
     bool MayBeSameSong(const Song &other) const
     {
-        return HasSameLength(other) && MayBeEqual(Numbers[0], other.Numbers[0]) &&
-               (MayBeEqual(Texts[0], other.Texts[0]) || MayBeEqual(Texts[1], other.Texts[1]));
+        return HasSameLength(other) &&
+               (MayBeEqual(Numbers[0], other.Numbers[0]) || MayBeEqual(Texts[1], other.Texts[1]));
     }
     // A damaged file that is copied unchanged may have neither tags nor audio.
     bool IsSameUnreadableFile(const Song &other) const

@@ -1447,6 +1447,15 @@ TEST_F(Conversion, TakesABestOfForNoAlbumThatWasRippedAgain)
     EXPECT_EQ(plan("part/", "1").entries[0].formerFile, L"") << "another mix with one of its songs";
     const auto discs = Plan({PathOf("part/1.flac"), PathOf("rest/2.flac"), PathOf("rest/3.flac")}, output);
     EXPECT_EQ(discs.entries[0].formerFile, PathOf("out/Mix 1.wav")) << "each disc has a folder now";
+
+    // Only the third song is a new file in the renamed folder.
+    output.fileNaming.dynamicFormat = L"[album]/[title]";
+    files.Run("rm -r out/*; mkdir Frist; cp again/[123].flac Frist; cd Frist; "
+              "metaflac --remove-tag=ALBUM --set-tag=ALBUM=Frist *; touch -d '1 hour ago' *");
+    EXPECT_TRUE(ConversionRun(plan("Frist/", "123").takeSpec()).Wait());
+    files.Run("mv Frist First; cp again/[45].flac First; cd First; "
+              "metaflac --remove-tag=ALBUM --set-tag=ALBUM=First *");
+    EXPECT_EQ(plan("First/", "12345").entries[0].formerFile, PathOf("out/Frist/1.wav"));
 }
 
 TEST_F(Conversion, SkipsSongsThatWereMovedInTheOutputFolder)

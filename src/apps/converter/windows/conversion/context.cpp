@@ -211,18 +211,22 @@ static void confirmFormerFiles(const CheckedFileNames &names, ZKTPanelHostBase *
 {
     QStringList files;
     std::set<size_t> songs;   // each can have files of several encoders
-    bool hasOtherFormat = false;
+    bool hasOtherFormat = false, hasDeletedSource = false;
     for (const ZKTCheckFileNamesEntry &entry : names->entries)
         if (!entry.formerFile.IsEmpty()) {
             files += toQ(HomeRelativeDisplayPath(entry.formerFile));
             songs.insert(entry.userData);
             hasOtherFormat |= GetFileExtension(entry.formerFile) != GetFileExtension(entry.destination);
+            hasDeletedSource |= entry.isSourceDeleted;
         }
     if (files.isEmpty() || !names->unnamedSources.IsEmpty())
         return done(true);
     const bool isSingle = songs.size() == 1;
     const char *const explanation =
-        hasOtherFormat
+        hasDeletedSource
+            ? "Some were made from files that you have deleted since, and the new ones sound the "
+              "same. Keep both if the old files belong to a mix that you still want. They are:\n\n"
+        : hasOtherFormat
             ? "Since the last conversion, the format or the names have changed. If you replace the "
               "old files, they take their space until the end of this one, and what was changed in "
               "them is lost. They are:\n\n"
@@ -232,7 +236,7 @@ static void confirmFormerFiles(const CheckedFileNames &names, ZKTPanelHostBase *
             : "Their tags or folders have changed since the last conversion, and so their names. The "
               "old files are:\n\n";
     const QString replace = "Replace Old Files", keep = "Keep Both";
-    const bool mayWantBoth = hasOtherFormat && !names->hasReplacedFormerFiles;
+    const bool mayWantBoth = (hasOtherFormat || hasDeletedSource) && !names->hasReplacedFormerFiles;
     const QStringList choices =
         mayWantBoth ? QStringList{keep, replace, "Cancel"} : QStringList{replace, keep, "Cancel"};
     askChoice(host, formatCount(std::ssize(songs), "song") + " would be in the output folder twice.",
