@@ -30,7 +30,9 @@ XStr describeTarget(const Values &values)
         return XStr::Printf(L"Free Format: %d kbps  [check player compatibility]", rate);
     XStr text = (mode == Average ? L"Average Bit Rate:  " : L"Constant Bit Rate:  ") + bitRateTitle(rate);
     if (rate == 144 || rate < 25)
-        text += L"  [sample rates: 8, 11, 12, 16, 22 & 24 kHz]";
+        text += L"  [sample rates: 8, 11, 12, 16, 22 & 24 kHz]\n"
+                L"Music will sound dull, since it gets a sample rate of 22 kHz." +
+                XStr(rate == 144 ? L" 128 and 160 kbps keep the treble." : L"");
     else if (rate >= 192)
         text += L"  [sample rates: 32, 44.1 & 48 kHz]";
     return text;
