@@ -25,7 +25,7 @@ using ReconvertCommand = std::function<void(std::vector<QXConvertSource> failed,
 // It is not stored, since the files may be converted in another way before the log is shown.
 constexpr const wchar_t *ReconvertMessage =
     L"\"Re-Convert\" continues the conversion, and adds missing ReplayGain, pictures and playlists if these "
-    L"were chosen. If you have changed the format or the folder since, choose them again.";
+    L"were chosen. If you have changed a list of several formats since, choose them again.";
 
 struct ZKTStatusLogContext {
     std::vector<ZKTStatusLogEntry> errors = {};   // and files that were converted incompletely

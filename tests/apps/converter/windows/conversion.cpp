@@ -133,6 +133,7 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
 
     // The other songs stay in its album and in the playlist.
     home.Run("sox -n -b 16 in/3.flac synth 4 sine vol 0.01");
+    setDefaultFormat(L"Wave");   // for other songs in another window
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
     press("convert");

@@ -25,8 +25,35 @@ ConversionSetup::ConversionSetup(std::vector<QXConvertSource> sources, const XSt
         entries.push_back(
             {.source2 = source, .destinationUser = typed ? std::optional(*typed) : std::nullopt});
     }
+    restoreOutputOfRepeatedRun();
     sortAsInRepeatedRun();
     refreshInfos();
+}
+
+// Another conversion may have used another format or disk since. A run with several formats keeps the chosen
+// settings, since some of its formats may have no files yet.
+void ConversionSetup::restoreOutputOfRepeatedRun()
+{
+    std::shared_ptr<const ZKTMultiEncEntry> before;
+    for (const QXFinishedSource &source : repeatedRun_)
+        for (const QXFinishedSource::Output &output : source.outputs) {
+            if (output.encoder != 0)
+                return;
+            before = output.settings;
+        }
+    const auto isOfRun = [&](const ZKTProfile &profile) {
+        return profile.output.encoder == before->encoder &&
+               profile.output.encoderArgsV2.strArgs == before->encoderArgsV2.strArgs &&
+               profile.output.dspEffects == before->dspEffects &&
+               profile.output.fileNaming == before->fileNaming;
+    };
+    if (!before || config.activeProfile()->output.encoder == QXEncoderDesc::strMultiEncoder ||
+        isOfRun(*config.activeProfile()))
+        return;
+    if (ZKTProfile *const profile = config.profileNamed(before->encoder)) {
+        profile->output = *before;
+        (void)config.setActiveProfileName(profile->profileName);   // the user sees which one is chosen
+    }
 }
 
 void ConversionSetup::sortAsInRepeatedRun()

@@ -63,6 +63,7 @@ public:
     std::vector<SourceToConvert> checkedSources() const;
 
 private:
+    void restoreOutputOfRepeatedRun();
     void sortAsInRepeatedRun();
 
     const XStr batchProfile_;
