@@ -463,6 +463,8 @@ TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
 
     folder.Run("rm -r out '" + journals + "' && mv files out && mv journals '" + journals +
                "' && cp -a lists/. '" + lists + "'");
+    // After a restart, disks can have other numbers.
+    folder.Run("sed -i 's/ -replaceable=\"/&9/' '" + journals + "'/*");
     DiscRecord reissue = ripper.Disc->discRecord();
     reissue.UPC = L"4006381333948";
     ASSERT_TRUE(SaveCachedMetadata(reissue, {{{0, {{L"Title", L"Reissue", {}}}}}, L"User", 0, {}}));

@@ -110,6 +110,11 @@ bool Recover(const XListElementValue &entry, const XListElementValue &result, co
         else if (element.Name == L"newfolder")
             newFolders.insert(element.Value);
     folders.Update(output);
+    XStrList outputs = output.Companions;
+    outputs.Add(output.OutputName);
+    for (const XStr &path : outputs)
+        if (output.Replaceable.ContainsOnAnyDisk(path))   // which has another number after a restart
+            output.Replaceable.Add(path);
     MountedVolumes volumes;
     if (const XStr volume = entry.Value(L"volume"); !volume.IsEmpty())
         volumes.Add(PathToOS(volume));
