@@ -162,7 +162,8 @@ QString RipperSession::describeLastRip() const
             track->Status == TrackStatus::Complete || others < std::ssize(earlier) ||
             (hasFailed && std::ranges::any_of(track->lstTrackEncoders, &STTrackEncoder::WasWritten));
         bool isIncomplete = false, hasFailedAgain = false;
-        bool isUnreliable = isDone && track->GetRipResult().IsUnreliable();
+        const RipResult result = track->GetRipResult();
+        bool isUnreliable = isDone && result.IsUnreliable();
         for (const STTrackEncoder &output : track->lstTrackEncoders) {
             if (!isDone || !hasFailed || output.WasWritten())
                 continue;
@@ -184,12 +185,11 @@ QString RipperSession::describeLastRip() const
         incomplete += isIncomplete;
         if (hasFailedAgain)
             failedAgain += number;
-        const RipResult result = track->GetRipResult();
         wasReadOnce |= track->Status == TrackStatus::Complete && result.Secure == SecureStatus::None &&
                        !result.IsVerified() && !result.IsDoubtful();
         if (isUnreliable)
             unreliable += number;
-        else if (isDone && track->GetRipResult().IsDoubtful())
+        else if (isDone && result.IsDoubtful())
             different += number;
         count += track->TrackType == STCDTrack::Audio;
         for (const STTrackEncoder &output : track->lstTrackEncoders)

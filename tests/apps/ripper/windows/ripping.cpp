@@ -70,6 +70,20 @@ protected:
         QString text = find(view, "tracks")->accessibleDescription();
         return text.remove(QRegularExpression("Some faults may .*\n")).toStdString();
     }
+    // Rips again, and takes the disc out while this track is being read.
+    void overwriteAndTakeOut(int row)
+    {
+        click(view, "rip");
+        QDialog *const question = waitForSheet();
+        drives.Attach(0, holdOption(row + 1));
+        click(question, "accept");
+        ASSERT_TRUE(waitForStatus(row, "Ripping"));
+        drives.Remove(0);
+        drives.Attach(0);
+        ASSERT_TRUE(waitForRip());
+        click(window, "ok");
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    }
     std::string shownLog() const
     {
         view->onShowErrorsInfo();
@@ -270,16 +284,7 @@ TEST_F(Ripping, MissesNoTracksIfTheDiscIsTakenOutWhileItIsRippedAgain)
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
     folder.Run("rm 'home/" + album + "03 Lantern Ferries - Song 3.flac'");
-    click(view, "rip");
-    QDialog *const question = waitForSheet();
-    drives.Attach(0, holdOption(1));
-    click(question, "accept");
-    ASSERT_TRUE(waitForStatus(0, "Ripping"));
-    drives.Remove(0);
-    drives.Attach(0);
-    ASSERT_TRUE(waitForRip());
-    click(window, "ok");
-    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    overwriteAndTakeOut(0);
     EXPECT_THAT(message(), HasSubstr("Salt Almanac: 2 of 3 tracks were ripped, but not track 3.\n"
                                      "Tracks 1, 2 failed this time. Their earlier files were kept."));
 }
@@ -294,16 +299,7 @@ TEST_F(Ripping, ShowsNoErrorOfATrackWhoseGoodFileWasKept)
         session().settings.setEncoderArgs({config.toString(), {}, {}});
     };
     const auto takeOutDuringNextRip = [this] {
-        click(view, "rip");
-        QDialog *const question = waitForSheet();
-        drives.Attach(0, holdOption(2));
-        click(question, "accept");
-        ASSERT_TRUE(waitForStatus(1, "Ripping"));
-        drives.Remove(0);
-        drives.Attach(0);
-        ASSERT_TRUE(waitForRip());
-        click(window, "ok");
-        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+        overwriteAndTakeOut(1);
         drives.Insert(0, disc);
         ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     };

@@ -50,10 +50,14 @@ void ConversionSetup::restoreOutputOfRepeatedRun()
     if (!before || config.activeProfile()->output.encoder == QXEncoderDesc::strMultiEncoder ||
         isOfRun(*config.activeProfile()))
         return;
-    if (ZKTProfile *const profile = config.profileNamed(before->encoder)) {
-        profile->output = *before;
-        (void)config.setActiveProfileName(profile->profileName);   // the user sees which one is chosen
-    }
+    ZKTProfile *profile = config.profileNamed(before->encoder);
+    for (const auto &each : config.userProfiles())   // which must not lose its settings to another one
+        if (isOfRun(*each))
+            profile = each.get();
+    if (!profile)
+        return;
+    profile->output = *before;
+    (void)config.setActiveProfileName(profile->profileName);   // the user sees which one is chosen
 }
 
 void ConversionSetup::sortAsInRepeatedRun()
